@@ -12,7 +12,9 @@ struct MLME_QUEUE {
     MLME_QUEUE_ELEM Entry[MLME_QUEUE_DEPTH];
 };
 
-enum : u32 { // Messages of ACTION_STATE_MACHINE. The message of a received action frame is the frame's category.
+// Messages of ACTION_STATE_MACHINE. For a received action frame, the message is the frame's category, or
+// ACT_MSG_MLME_INVALID for a category above 21.
+enum : u32 {
     ACT_MSG_PEER_SPECTRUM = 0,
     ACT_MSG_PEER_QOS = 1,
     ACT_MSG_PEER_DLS = 2,
@@ -153,10 +155,13 @@ struct MLME_STRUCT {
     VSMP_TIMER APSDPeriodicTimer; // expires every 50 ms
     VSMP_TIMER RxAntEvalTimer;
     VSMP_TIMER QuickResponseTimer; // for the driver's own rate adaptation. No code arms this timer.
-    u32 PeriodicRound;             // number of 100 ms ticks since the access point started
-    u32 OneSecPeriodicRound;       // number of seconds since the access point started
+    // number of 100 ms ticks since the access point started, without those in which all radios were off
+    u32 PeriodicRound;
+    // number of seconds since the access point started, without those in which all radios were off
+    u32 OneSecPeriodicRound;
     u32 Now32;
-    // Receive antenna evaluation: APAsicEvaluateRxAnt() switches on all configured receive paths for a moment.
+    // Receive antenna evaluation: APAsicEvaluateRxAnt() switches on all configured receive paths for a moment. This
+    // never happens, because no code sets RxAntEvalEnable.
     u8 RxAntEvalEnable;
     u8 RxAntPath; // number of receive paths that are on between evaluations
     u8 RxAntLightTraffic;

@@ -40,14 +40,17 @@ struct MLME_QUEUE_ELEM {
     u8 Msg[MLME_MSG_MAX_LEN]; // a received frame, which begins with its 802.11 header, or the data of a driver message
     u32 Machine, MsgType, MsgLen;
     u64 TimeStamp;
-    // [0] to [3]: RSSI of the four receive chains. [4]: SNR, the smaller value of two chains. [5]: channel, or 0 if
-    // unknown.
+    // [0] to [3]: RSSI of the four receive chains. [4]: SNR, the smaller value of two chains, or 0 for an EAPOL frame.
+    // [5]: channel, or 0 if unknown.
     s8 RxSignal[6];
     u8 Signal, Channel;
     u8 Wcid; // WCID of the sender, or WCID_NONE
     u8 Occupied;
     u8 IsReceived; // 1: a received frame, which any device may have sent. 0: a message from the driver.
     u8 OpMode;
-    u32 Priv; // index of a client link, or REPT_PRIV_BASE + index of a repeater client
+    // Index of a client link, or REPT_PRIV_BASE + index of a repeater client. Two machines get other values in messages
+    // from the driver. AP_SYNC_STATE_MACHINE: index of the interface for which the driver scans.
+    // BGND_SCAN_STATE_MACHINE: type of the scan.
+    u32 Priv;
     u8 RxPhyMode;
 };

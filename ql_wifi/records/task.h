@@ -40,14 +40,15 @@ enum : u32 {
     CMDTHREAD_APCLI_PBC_TIMEOUT = 6,
     CMDTHREAD_APCLI_IF_DOWN = 7,
     CMDTHREAD_WSC_APCLI_LINK_DOWN = 8,
-    // Switches the radios off when the chip is too hot. The hardware control thread can't do this: it would wait for
-    // itself.
+    // Switches the radios off when the chip is too hot. The hardware control thread can't do this, because it would
+    // wait for requests that only this thread itself handles.
     CMDTHREAD_THERMAL_RADIO_OFF = 9,
-    // The firmware has stopped: prints dumps of both processors, then calls the reset hook.
+    // One of the firmware's two processors has stopped. Prints the logs of both processors, then calls ser_sys_reset(),
+    // which does nothing.
     CMDTHREAD_HEART_BEAT_LOST = 10,
-    CMDTHREAD_DFS_RESTART = 14,   // restarts the 5 GHz BSSs after radar
+    CMDTHREAD_DFS_RESTART = 14,   // restarts the 5 GHz band after radar
     CMDTHREAD_BSS_RESTART = 15,   // restarts one BSS; data: index of the BSS
-    CMDTHREAD_RESTORE_40MHZ = 16, // gives the 2.4 GHz BSSs their 40 MHz width back
+    CMDTHREAD_RESTORE_40MHZ = 16, // gives the 2.4 GHz BSSs their 40 MHz width back if 40 MHz is allowed
     CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP = 20,
     CMDTHREAD_PRECAL_TXLPF = 21,
     CMDTHREAD_PRECAL_TXIQ = 22,
@@ -132,5 +133,5 @@ struct OS_HANDLE {
     u16 ioctl_if_type;      // IOCTL_IF_TYPE_* of the interface that the current request addresses
     u8 ioctl_if;            // index of the interface that the current request addresses
     SEC_CONFIG *pSecConfig; // security settings of the addressed interface, or null
-    u32 IappPid, ApdPid;    // process ids of the IAPP and the authentication daemon, which report them by ioctl
+    u32 IappPid, ApdPid;    // process IDs of the IAPP daemon and the authentication daemon, which report them by ioctl
 };

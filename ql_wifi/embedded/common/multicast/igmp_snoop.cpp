@@ -57,8 +57,8 @@ struct MembershipReport {
         LOG(LOG_RX, LOG_TRACE, group_text, g);
         if (group.is_link_local)
             return;
-        // Both commands may fail. A station repeats the report of a group that it joins. After leaving a group, it only
-        // receives more than it needs.
+        // A failure of either command is ignored. If a station could not be added to a group, its next report tries
+        // again. A station that could not be removed only receives more frames than it needs.
         if (joins)
             ignore_failure(AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid));
         else

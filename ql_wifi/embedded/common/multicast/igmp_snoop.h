@@ -10,7 +10,9 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Handle IGMP and MLD membership messages from stations. `packet` begins with the EtherType. Other frames are ignored.
+// isIgmpPkt() returns true for a multicast IGMP packet, and isMldPkt() for an MLD report or an MLD done message.
+// IGMPSnooping() and MLDSnooping() handle the membership messages of stations, and ignore all other frames. `packet`
+// begins with the EtherType.
 bool isIgmpPkt(const u8 *dest, std::span<const u8> packet);
 // The outputs `type` and `message` may be null.
 bool isMldPkt(const u8 *dest, std::span<const u8> packet, u8 *type, std::span<const u8> *message);
@@ -22,7 +24,7 @@ int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *, char *value); // value: "GROUP-MEMB
 int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *, char *value);
 int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *value);
 
-// These functions do nothing, because the chip maintains its table by itself.
+// These functions do nothing, because the table of groups is in the chip, and the driver has none of its own.
 inline void IgmpGroupDelMembers(VSMP_ADAPTER *, const u8 *, WDEV *, u8) {}
 inline void MulticastFilterTableInit(VSMP_ADAPTER *) {}
 inline void MultiCastFilterTableReset(VSMP_ADAPTER *) {}

@@ -23,7 +23,7 @@ void free_token_packet(VSMP_ADAPTER *pAd, CT_TOKEN &token)
 {
     if (!token.pkt)
         return;
-    // Packets of RX tokens are not mapped: pkt_len is 0, and nothing is unmapped.
+    // The packet of an RX token is not mapped for DMA: pkt_len is 0, and nothing is unmapped.
     linux_pci_unmap_single(pAd->OS_Handle->pci_dev, token.pkt_pa, token.pkt_len, OS_DMA_TO_DEVICE);
     VSMPFreeNdisPacket(pAd, token.pkt);
     token.pkt = nullptr;
@@ -117,7 +117,8 @@ u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
     return id;
 }
 
-// Returns the RX token with this number, or null if there is none.
+// Returns the RX token with this number, whether it is free or not. Null: the number is invalid, or the RX tokens don't
+// exist.
 static CT_TOKEN *find_rx_token(CT_CTRL_BLOCK *pCtCtrl, u32 id, const char *caller)
 {
     CT_TOKEN_LIST *list = token_list_of(pCtCtrl->RxTokenQue);
@@ -299,7 +300,7 @@ static void destroy_fast_path_queues(VSMP_ADAPTER *pAd)
     for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
         while (NDIS_PACKET *pkt = packet_list_remove_head(queue))
             VSMPFreeNdisPacket(pAd, pkt);
-    pAd->FPTxElementFreeNum = 0; // no packet can be queued until the next bring-up
+    pAd->FPTxElementFreeNum = 0; // no packet can be queued until cut_through_init() runs again
 }
 
 static void init_ct_control_block(CT_CTRL_BLOCK &ctrl)
@@ -341,7 +342,7 @@ void cut_through_deinit(CT_CTRL_BLOCK **ppCtCtrl)
     CT_CTRL_BLOCK *ctrl = *ppCtCtrl;
     VSMP_ADAPTER *pAd = ctrl->pAd;
     if (pAd->fp_tasklet_ready) {
-        pAd->fp_tasklet_ready = 0; // so that the tasklet does not schedule itself again
+        pAd->fp_tasklet_ready = 0; // while this flag is 0, the tasklet can't schedule itself again
         tasklet_kill(pAd->fp_tasklet);
     }
 
@@ -425,8 +426,8 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!ctrl || !value)
         return FALSE;
 
-    // Transmission stops when fewer tokens than the mark are free, and resumes when more than twice as many are free.
-    // With a mark above half of all tokens, transmission would never resume.
+    // Transmission stops when fewer tokens than the mark are free, and resumes when more than twice the mark are free.
+    // With a mark of half of all tokens or more, transmission would never resume.
     const s32 asked = os_str_tol(value, nullptr, 10);
     const s32 mark = std::clamp(asked, 1, s32(CT_TOKEN_NUM / 2 - 1));
     if (mark != asked)
@@ -434,7 +435,8 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
 
     ctrl->TxTokenLowMark = ctrl->RxTokenLowMark = u32(mark);
     ctrl->TxTokenHighMark = 2 * u32(mark);
-    // The mark must be reachable, although each buffer in RX ring 0 always holds a token.
+    // Reception resumes when more RX tokens than this mark are free. Each buffer in RX ring 0 holds a token, so the
+    // mark must be lower than the number of all other tokens.
     ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1);
     LOG(LOG_CFG, LOG_OFF, "Set CtLowWaterMark: %d", mark);
     return TRUE;

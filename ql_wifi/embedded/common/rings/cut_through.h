@@ -1,6 +1,6 @@
-// Tokens of the frames in the chip. The chip gets each frame with a token, and the driver keeps the packet until the
-// chip returns the token. Also flow control: while tokens or ring slots are short, the transmit queues of network
-// devices are stopped.
+// Tokens of frames. The driver sends each frame to the chip with a TX token, and keeps the packet until the chip
+// returns the token. With cut-through RX, each buffer in RX ring 0 has an RX token. Also flow control: while TX tokens
+// or ring slots are short, the transmit queues of network devices are stopped.
 #pragma once
 
 #include "ql_wifi/os/linux/dma.h"
@@ -11,30 +11,33 @@
 #include <array>
 
 // Creates the control block with its tokens, and prepares the queues and the tasklet of the fast path. FALSE: no
-// memory, and nothing was allocated.
+// memory, and everything was freed again.
 int cut_through_init(CT_CTRL_BLOCK **, VSMP_ADAPTER *);
-void cut_through_deinit(CT_CTRL_BLOCK **); // also frees all packets that tokens own
+// Frees the control block, the packets that tokens own and the packets in the queues of the fast path. Wakes the
+// stopped devices.
+void cut_through_deinit(CT_CTRL_BLOCK **);
 
 void cut_through_set_mode(u32 *CtMode, u32 mode); // CT_MODE_*
 u32 cut_through_get_mode(const u32 *CtMode);
 
-// Returns a token, which now owns the packet and its DMA mapping. CT_TOKEN_NONE: no token is free, and the caller keeps
-// the packet.
+// Returns a token, which now owns the packet and its DMA mapping. CT_TOKEN_NONE: there is no free token, and the caller
+// keeps the packet.
 u16 cut_through_tx_enq(CT_CTRL_BLOCK *, NDIS_PACKET *, u8 type, u32 pkt_pa, u32 pkt_len);
-// Frees the token. Unmaps and returns its packet, and stores the packet's CT_TYPE_* in *type. Null: the token has no
-// packet.
+// Frees the token. Unmaps and returns its packet, and stores the packet's CT_TYPE_* in *type. Null: the token is
+// invalid or has no packet, and nothing has changed.
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
 using WcidCounts = std::array<u16, 256>;
 WcidCounts count_tx_frames_by_wcid(const CT_CTRL_BLOCK *); // returns the number of frames in the chip for each WCID
-// Frames of this WCID that are still in the chip now count for WCID 0, because another station may get the WCID.
+// From now on, counts the WCID's frames that are still in the chip for WCID 0, because another station may get the
+// WCID.
 void detach_tx_tokens_from_wcid(const CT_CTRL_BLOCK *, u8 wcid);
 
-// Tokens of received frames. cut_through_rx_enq() takes a token for a ring buffer, which still belongs to the ring. The
-// token owns the packet that cut_through_rx_pkt_assign() gives it later.
+// Tokens of received frames. cut_through_rx_enq() takes a token for a ring buffer, which still belongs to the ring.
+// Later, cut_through_rx_pkt_assign() gives the token a packet, which the token then owns.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
 void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *, u32 token, NDIS_PACKET *);
-int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // FALSE: there is no such token
+int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // FALSE: the token's number is invalid
 u32 cut_through_rx_in_order(CT_CTRL_BLOCK *, u32 token);
 u32 cut_through_rx_drop(CT_CTRL_BLOCK *, u32 token);
 NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
@@ -42,12 +45,13 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 // Flow control of a TX ring. The CT_BLOCK_* bits are the reasons for which the ring's network devices are stopped. When
 // the last bit is cleared, the devices' queues are woken.
 //
-// cut_through_tx_state() returns TRUE if all bits are set for the ring. With CT_BOTH_RINGS, they may be set for either
-// ring.
+// cut_through_tx_state() returns TRUE if all of the given bits are set for the ring. With CT_BOTH_RINGS, it returns
+// TRUE if all of them are set for ring 0 or all of them are set for ring 1.
 int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
 // Sets the bits and stops the device's queue, or clears the bits (block 0). -1: the device was not stopped.
 int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);
-void cut_through_tx_resume(CT_CTRL_BLOCK *); // wakes the stopped devices if enough tokens are free again
+// Wakes the devices that were stopped for lack of tokens, if enough tokens are free again.
+void cut_through_tx_resume(CT_CTRL_BLOCK *);
 // Removes a device from the lists of stopped devices when the device is deleted, so that its queue is not woken later.
 void cut_through_remove_stopped_device(CT_CTRL_BLOCK *, const NetDevice *);
 
@@ -101,7 +105,7 @@ inline u16 take_tx_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pk
     if (id == CT_TOKEN_NONE)
         return id;
     CT_TOKEN &token = list.PktToken[id];
-    if (token.pkt) // left by an earlier frame, whose return by the chip was lost
+    if (token.pkt) // not expected: release_token() has cleared `pkt` of each free token
         free_token_packet(pAd, token);
     token.pkt = pkt;
     token.type = type;

@@ -238,7 +238,8 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
 {
     constexpr u32 tx_regs[] = {0x4300, 0x4310}, rx_regs[] = {0x4400, 0x4410};
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
-    ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000)); // an engine that is still busy is reset below
+    // Continues even if the engine is still busy, because the ring indices are reset below.
+    ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000));
     reg_write(pAd, REG_DMA_DELAY, 0);
     reg_write(pAd, REG_DMA_RESET_IDX, 0xFFFFFFFF);
 
@@ -321,8 +322,8 @@ void VSMPResetTxRxRingMemory(VSMP_ADAPTER *pAd)
 
 // --- rings after a reset of the DMA engine -------------------------------------------------------------------
 
-// Drops the frames that the DMA engine has not fetched. The chip never received them, and so it can't return their
-// tokens.
+// Frees the tokens and packets of the frames that the DMA engine has not fetched. The chip never received these frames,
+// so it can't return their tokens.
 static void drop_unsent_frames(VSMP_ADAPTER *pAd, TX_RING *ring, u32 dma_idx)
 {
     for (u32 slot = dma_idx; slot != ring->TxCpuIdx; slot = (slot + 1) % TX_RING_SIZE) {

@@ -1,10 +1,12 @@
 // Memory of the DMA rings. The descriptors are allocated when the card is probed. The receive buffers are allocated
-// when the first interface goes up, and freed when the last interface goes down.
+// when the first interface goes up, and freed when the last interface goes down. A recovery of the chip replaces the
+// receive buffers.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// Returns 0, or STATUS_NO_RESOURCE. After an error, too, VSMPFreeTxRxRingMemory() frees what was allocated.
+// Returns 0, or STATUS_NO_RESOURCE. After an error, some of the memory may be allocated, and VSMPFreeTxRxRingMemory()
+// has to free it.
 int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *);
 void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *); // also works if only some of the memory is allocated
 // Initialises all descriptors and allocates the receive buffers. Returns 0, or STATUS_NO_RESOURCE.
@@ -13,8 +15,8 @@ void VSMPResetTxRxRingMemory(VSMP_ADAPTER *);
 
 void ql_asic_init_txrx_ring(VSMP_ADAPTER *); // writes the rings' addresses and sizes to the chip's registers
 
-// Empties a ring after a reset of the DMA engine. The ring continues at the engine's current index. QID_RX: both RX
-// rings.
+// Empties a ring after a reset of the DMA engine. The ring continues at the engine's current index. QID_RX stands for
+// both RX rings.
 void VSMPRingCleanUp(VSMP_ADAPTER *, u8 ring);
 
 void DumpPseInfo(VSMP_ADAPTER *); // logs how frames and pages are linked in the chip's packet memory

@@ -4,13 +4,15 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Send the beacon of an interface whose beacons the firmware does not send.
+// Send the interface's beacon through a TX ring. Only used if chipCap.bcn_offload is 0: otherwise the firmware sends
+// the beacons.
 void VS54xx_UpdateBeaconToAsic(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos);
 void QlUpdateBeaconToAsic(VSMP_ADAPTER *, WDEV *, u32 frame_len);
 
 void VSMPHandlePreTBTTInterrupt(VSMP_ADAPTER *);
 
-// Called by PDMAWatchDog() every 100 ms. TRUE: the DMA engine was stalled in the last ten calls.
+// Called by PDMAWatchDog(), every 100 ms if PDMAMonitorEn is set. TRUE: each of the ten calls before this one has found
+// the DMA engine stalled, and no interrupt of its rings has come meanwhile.
 int MonitorTxRing(VSMP_ADAPTER *);
 int MonitorRxRing(VSMP_ADAPTER *);
 

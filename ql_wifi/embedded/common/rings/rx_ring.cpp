@@ -18,16 +18,16 @@ namespace {
 constexpr u32 FRAME_LEN_MAX = 16383;
 constexpr u32 CPU_IDX_UPDATE_INTERVAL = 32; // in a long burst, the chip gets its slots back in portions of this size
 
-struct Buffer {  // a receive buffer, mapped for the card
+struct Buffer {  // a receive buffer
     void *owner; // ring 0: a page fragment. Ring 1: a packet.
     u8 *va;
     u32 pa;
 };
 
 struct RingFrame {
-    u32 segments; // number of slots. 0: the chip has not finished the frame.
+    u32 segments; // number of the frame's slots. 0: the chip has not finished the frame.
     u32 len;
-    u32 word1; // from the first slot's descriptor, which is slow to read
+    u32 word1; // copy of word1 in the first slot's descriptor, which is slow to read
     bool is_valid_frame;
     u32 first_len() const { return desc_len0(word1); }
 };
@@ -49,7 +49,7 @@ template <RingContent What>
 struct RxRingReader {
     // Frames are in page fragments, events are in packets.
     static constexpr bool frames = What != RingContent::Events;
-    // Size of the RX_BLK in front of each DMA area.
+    // Size of the RX_BLK in front of each buffer's data, or 0 if there is no RX_BLK.
     static constexpr u32 room = What == RingContent::FramesWithTokens ? sizeof(RX_BLK) : 0;
     static constexpr u32 data_size = frames ? RX_RING0_BUFFER_SIZE : RX_RING1_BUFFER_SIZE;
     static constexpr u32 buffer_size = room + data_size;
@@ -127,7 +127,8 @@ struct RxRingReader {
 
     // --- buffers -----------------------------------------------------------------------------------------
 
-    Buffer alloc_buffer() // owner is null: no memory
+    // Returns a buffer without owner if there is no memory.
+    Buffer alloc_buffer()
     {
         kern::PciDev *dev = pAd->OS_Handle->pci_dev;
         void *owner, *va;
@@ -184,8 +185,9 @@ struct RxRingReader {
     // --- reading one frame -----------------------------------------------------------------------------------
 
     // Handles an event while its buffer stays in the ring, which needs no memory. The firmware sends each event only
-    // once, for example a radar report, so events are never dropped. The handler may read this ring again: until the
-    // handler returns, the slot has no packet.
+    // once, for example a radar report, so an event is also handled if there is no memory for a fresh buffer. The
+    // handler may read this ring again. Until the handler returns, the slot therefore has no packet, and
+    // is_event_being_handled() ends such a read.
     void handle_event_in_place(RING_CELL &cell, u32 len)
     {
         auto *pkt = static_cast<NDIS_PACKET *>(std::exchange(cell.pNdisPacket, nullptr));
@@ -199,8 +201,8 @@ struct RxRingReader {
     bool is_event_being_handled() { return !frames && !head().pNdisPacket; }
 
     // Drops the frame of a slot, so that the slot can be used again. Frees the tokens that the buffer returns, or
-    // handles its event. False: the buffer can't be mapped again yet. Its address is then 0, and the next call only
-    // tries to map it.
+    // handles its event. False: the buffer can't be mapped again yet. Its address is then 0, so that the next call does
+    // not handle its content a second time.
     bool recycle_slot(RING_CELL &cell, u32 len, Buffer fresh)
     {
         if (cell.DmaBuf.AllocPa) {
@@ -328,7 +330,7 @@ struct RxRingReader {
         u32 last = first;
         for (u32 left = slots; left > 1; left--, last = next_rx_slot(last))
             reset_rx_descriptor(last, 0);
-        reset_rx_descriptor(last, DESC_LASTSEC0); // the last slot keeps this bit, as the chip has set it
+        reset_rx_descriptor(last, DESC_LASTSEC0); // the descriptor of a frame's last slot keeps this bit
 
         const u32 following = next_rx_slot(last);
         ring.RxCpuIdx = last;
@@ -370,8 +372,9 @@ NDIS_PACKET *request_rx_reschedule(u8 *bReschedule, u32 *pRxPending)
     return nullptr;
 }
 
-// Drops a frame and returns its slots to the chip. The frame is invalid, or must not be read during a DMA reset, or
-// there is no fresh buffer for its slot.
+// Drops a frame, or handles an event in place, and returns the slots to the chip. There are four reasons: the frame is
+// invalid, it must not be read during a DMA reset, there is no fresh buffer for its slot, or the slot's buffer is not
+// mapped for DMA.
 template <RingContent What>
 [[gnu::noinline]] NDIS_PACKET *drop_frame_and_return_slots(VSMP_ADAPTER *pAd, const RingFrame frame, const Buffer fresh,
                                                            u8 *bReschedule, u32 *pRxPending)
@@ -432,8 +435,8 @@ template <RingContent What>
     return take_frame<What>(pAd, frame, pRxBlk, bReschedule, pRxPending);
 }
 
-// take_frame() is compiled twice. So the variant for frames with a single slot contains no code that only longer frames
-// need.
+// This function and take_scattered_frame() each contain a copy of take_frame(). So the copy for frames with a single
+// slot contains no code that only longer frames need.
 template <RingContent What>
 NDIS_PACKET *take_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
@@ -462,7 +465,8 @@ NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResched
     return take_next_frame<RingContent::Events>(pAd, pRxBlk, bReschedule, pRxPending);
 }
 
-// Reads one frame of any kind from ring 0.
+// Reads one frame from ring 0 by the code that also handles scattered frames, DMA resets and buffers that are not
+// mapped.
 [[gnu::noinline]] static NDIS_PACKET *take_frame_for_slow_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending)
 {
     u8 reschedule;

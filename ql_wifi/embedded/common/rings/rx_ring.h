@@ -7,7 +7,8 @@
 
 // Return the next packet of a ring, which the caller frees, or null.
 // - *pRxBlk is a block that the caller has zeroed. The function fills the block, or changes the pointer to another
-//   block that is filled. RX_BLK::NoFrame is set for a report of the chip, which has already been handled.
+//   block that is filled. RX_BLK::NoFrame is set if there is nothing left to process: the packet contained an
+//   incomplete frame, or a report of the chip, which has already been handled.
 // - *pRxPending is the number of filled slots that are still to be read. The caller sets it to 0 before the first call.
 //   If the function returns null and *pRxPending is not 0, a buffer was dropped, and the caller continues.
 // - *bReschedule is 1 if the ring has to be read again even without another interrupt.
@@ -43,13 +44,14 @@ inline bool rx_ring_has_frames(const VSMP_ADAPTER *pAd)
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;
 }
 
-int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // Handles the events in ring 1. TRUE: the tasklet has to run again.
+// Handles the events in ring 1. TRUE: the tasklet has to run again.
+int RxRing1DoneInterruptHandle(VSMP_ADAPTER *);
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *);
 
 // Empties a ring before it is restarted. Drops received frames, but handles events and frees the tokens that the chip
 // has returned.
 void drain_rx_ring(VSMP_ADAPTER *, u8 RxRingNo);
 
-// Copies the first part of a frame into a longer buffer and returns this buffer. Null: no memory. The old buffer is
-// freed in every case.
+// Copies the beginning of a frame, first_len bytes, into a longer buffer and returns this buffer. Null: no memory. The
+// old buffer is freed in every case.
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len);

@@ -19,8 +19,8 @@ static u32 next_tx_slot(u32 idx) { return (idx + 1) & (TX_RING_SIZE - 1); }
 
 // --- writing frames. This code runs for each frame, so its shared parts are inline ---------------------------
 
-// Returns the end of segment 0 in first_buf. Segment 0 begins at hw_rsv_len, behind the bytes that are reserved for the
-// hardware.
+// Returns the offset in first_buf at which segment 0 ends. Segment 0 begins at hw_rsv_len, behind the bytes that are
+// reserved for the hardware.
 static u32 first_buf_end(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
 {
     return pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen + pAd->chipCap.tx_hw_hdr_len;
@@ -58,8 +58,8 @@ struct TxSlot {
     RING_CELL *cell; // null: there is no slot
 };
 
-// Prepares the next slot for the block's packet. There is no slot, and nothing has changed, if segment 0 does not fit
-// into first_buf, the ring is full or the payload can't be mapped.
+// Prepares the next slot for the block's packet. Returns no slot and changes nothing if QueIdx is not a TX ring,
+// segment 0 does not fit into the slot's first buffer, the ring is full or the payload can't be mapped.
 static inline TxSlot prepare_next_tx_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
 {
     if (pTxBlk->QueIdx >= TX_RING_NUM || end_of_segment0 > TX_FIRST_BUF_SIZE)
@@ -179,7 +179,7 @@ void free_command_slot_packets(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *c
 }
 
 // Gives a station a place in the transmit order (tx_swq) if it has lost its place while packets were still queued for
-// it.
+// it. This never happens at present: TokenCount counts the lost places, and no code increments it.
 static void requeue_station_if_packets_wait(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
 {
     if (que_idx > QID_VO || wcid < 0)

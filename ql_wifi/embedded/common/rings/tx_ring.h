@@ -34,7 +34,8 @@ inline u16 submit_tx_slot(VSMP_ADAPTER *pAd, TX_RING &ring, const RING_CELL &cel
 }
 
 // The next three functions fill a slot and return its index. TX_SLOT_NONE: no slot was filled, nothing has changed, and
-// the caller keeps the packet.
+// the caller keeps the packet. The transmit path does not call them, because it sends all frames by
+// submit_frame_with_token().
 constexpr u16 TX_SLOT_NONE = 0xFFFF;
 u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *, TX_BLK *, u8 bIsLast, u16 *free_num);
 u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *, TX_BLK *, u8 frame_num, u16 *free_num); // one frame of an aggregate
@@ -49,15 +50,16 @@ constexpr u32 DMA_IDX_NONE = 0xFFFFFFFF;
 // gone.
 u32 read_dma_idx(const VSMP_ADAPTER *, const RING_REGS &, u32 ring_size);
 
-// Reclaims the slots that the DMA engine has fetched. TRUE: postponed to a later call.
+// Reclaims the slots that the DMA engine has fetched. TRUE: nothing was reclaimed yet, and the function has to be
+// called again.
 int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *, u8 que_idx, u8 ring);
 void free_tx_slot_packets(VSMP_ADAPTER *, RING_CELL *, const char *caller); // unmaps and frees the cell's packets
 void free_command_slot_packets(VSMP_ADAPTER *, RING_CELL *, const char *caller);
 // Wakes the devices that were stopped because the ring was full, if enough slots are free again.
 void wake_devices_when_ring_has_room(VSMP_ADAPTER *, u8 ring);
 
-// Bottom halves of the TX interrupts. TRUE: the bottom half has to run again. ring_set: 0x1 for ring 0, 0x2 for ring 1,
-// 0x40 for group frames.
+// Bottom halves of the TX interrupts. They return TRUE if the bottom half has to run again. Values of ring_set: 0x1 for
+// ring 0, 0x2 for ring 1, 0x40 for group frames.
 int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *, u32 ring_set);
 int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *); // reclaims the ring of firmware commands
 int VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *);

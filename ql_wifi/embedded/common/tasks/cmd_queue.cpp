@@ -128,7 +128,8 @@ static int reconnect_link_after_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     if (link->Enable != 1)
         return 0;
     const ScopedLinkDisconnect it_joins_again(pAd, *link);
-    if (link->WscControl.HasLinkHold) { // WPS holds the link back during a search for a push button, which is over now
+    // WPS holds the link back while it scans for an access point with a pushed button. This scan is over now.
+    if (link->WscControl.HasLinkHold) {
         link->WscControl.HasLinkHold = FALSE;
         link->Holds--;
     }
@@ -162,7 +163,7 @@ static int widen_2g_bandwidth(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     return 0;
 }
 
-// Runs the handler unless the driver is stopping. APStop() runs all queued commands, and none of them may start again
+// Runs the handler unless the driver is stopping. APStop() runs all queued commands, and no handler may start again
 // what was just stopped.
 template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
 static int run_command_if_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)

@@ -223,7 +223,7 @@ static constexpr u32 mac_status_reg(u32 group) { return 0x2463C + 8 * group; }
 static constexpr u32 mac_enable_reg(u32 group) { return 0x24640 + 8 * group; }
 static constexpr u32 PRE_TBTT = 0x80000000; // a bit of group 3
 
-// Logs the interrupts of a group that have fired, and disables them. For groups that the driver does not use.
+// Logs the interrupts of a group that have fired, and disables them, because the driver does not use them.
 static void disable_fired_mac_interrupts(VSMP_ADAPTER *pAd, u32 group, const char *text)
 {
     const u32 fired = reg_read(pAd, mac_status_reg(group));
@@ -302,8 +302,9 @@ static void handle_mcu_interrupt(VSMP_ADAPTER *pAd)
     }
 }
 
-// False: there is no interrupt to handle, since the driver has not started, the card is gone, or the driver is halting.
-// During a halt, *status keeps only the sources that the halt still needs.
+// False: there is no interrupt to handle, because the driver has not started, the card is gone, or the driver is
+// halting and needs none of the sources that have fired. During a halt, *status keeps only the sources that the halt
+// still needs.
 static bool filter_interrupt_status(VSMP_ADAPTER *pAd, u32 *status)
 {
     constexpr u32 during_halt = INT_MAC_3 | INT_RX_0 | INT_RX_1 | INT_CTRL_2;
@@ -388,7 +389,8 @@ void VSMPHandleInterrupt(VSMP_ADAPTER *pAd)
     const bool group_held = status & INT_MAC_3;
     if (group_held) {
         pre_tbtt = {reg_read(pAd, mac_status_reg(3)), reg_read(pAd, mac_enable_reg(3))};
-        reg_write(pAd, mac_enable_reg(3), ~(pre_tbtt.fired & pre_tbtt.enabled)); // this register expects the complement
+        // Sets all bits, except those of the fired interrupts. The old value is written back later.
+        reg_write(pAd, mac_enable_reg(3), ~(pre_tbtt.fired & pre_tbtt.enabled));
         reg_write(pAd, mac_status_reg(3), pre_tbtt.fired);
     }
     reg_write(pAd, REG_INT_SOURCE, status); // acknowledges all sources, even if they are not handled below

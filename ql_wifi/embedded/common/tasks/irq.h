@@ -1,4 +1,4 @@
-// The chip's interrupts. The hard interrupt handler masks each source that has fired, and schedules its bottom half, a
+// The chip's interrupts. For most sources, the hard interrupt handler masks the source and schedules its bottom half, a
 // tasklet. The bottom half does the work and then unmasks the source.
 #pragma once
 
@@ -42,7 +42,7 @@ struct LOG_TARGET {
     u32 category, level;
 };
 
-// A tasklet that handles an interrupt source. The source stays masked until the work is done.
+// A tasklet. Most tasklets handle an interrupt source, which stays masked until the work is done.
 struct BOTTOM_HALF {
     const char *name;
     Tasklet TASKLET_SET::*tasklet;

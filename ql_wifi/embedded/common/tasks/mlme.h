@@ -23,7 +23,7 @@ int MlmeEnqueueForWsc(VSMP_ADAPTER *, u32 event_id, u32 sender_id, u32 machine, 
 int MlmeQueueInit(VSMP_ADAPTER *, MLME_QUEUE *); // always returns 0
 void MlmeQueueDestroy(MLME_QUEUE *);
 int MlmeQueueEmpty(const MLME_QUEUE *);
-// Received frames (internal_sender 0) may fill only half of the queue.
+// TRUE: the queue accepts no further message. Received frames (internal_sender 0) may fill only half of the queue.
 int MlmeQueueFull(MLME_QUEUE *, u8 internal_sender);
 // The queue must not be empty. The element's slot stays occupied until the message has been handled.
 int MlmeDequeue(MLME_QUEUE *, MLME_QUEUE_ELEM **);
@@ -31,7 +31,9 @@ int MlmeDequeue(MLME_QUEUE *, MLME_QUEUE_ELEM **);
 // --- the management task ------------------------------------------------------------------------------------------
 int MlmeInit(VSMP_ADAPTER *); // returns 0, or 1 if the thread could not be started
 void MlmeHalt(VSMP_ADAPTER *);
-void MlmeHandler(VSMP_ADAPTER *); // handles all queued messages
+// Handles the queued messages. They stay in the queue while the card is gone, the driver is halting or a factory test
+// is running.
+void MlmeHandler(VSMP_ADAPTER *);
 
 // Stop and resume the data transmission of an interface while its radio is on another channel.
 void VSMPSuspendMsduTransmission(VSMP_ADAPTER *, WDEV *);

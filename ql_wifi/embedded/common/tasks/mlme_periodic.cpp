@@ -89,7 +89,7 @@ static void adjust_best_effort_bursts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 every_bss = 0x80FFFFFF, threshold = 50;
     if (pAd->chipCap.asic_feature_flags & ASIC_CAP_WMM_DETECT)
-        ignore_failure(QlCmdCr4QueryBssAcQPktNum(pAd, every_bss)); // repeated after a second
+        ignore_failure(QlCmdCr4QueryBssAcQPktNum(pAd, every_bss)); // the query is repeated after a second
     else
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
 }
@@ -165,7 +165,7 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
 
 void MlmePeriodicExec(void *, VSMP_ADAPTER *pAd)
 {
-    ignore_failure(VSMP_SET_UPDATE_RSSI(pAd)); // repeated at the next tick
+    ignore_failure(VSMP_SET_UPDATE_RSSI(pAd)); // the request is repeated at the next tick
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsHcAllSupportedBandsRadioOff(pAd) ||
         !flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
         return;

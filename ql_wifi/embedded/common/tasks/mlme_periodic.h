@@ -21,7 +21,8 @@ void APSDPeriodicExec(void *, void *context, void *, void *timer);
 
 void AsicEvaluateRxAnt(VSMP_ADAPTER *);
 
-// Combine the values of several receive chains: RSSI in dBm, SNR in dB. 0: no chain has received a signal.
+// Combine the values of several receive chains: RSSI in dBm, SNR in dB. They return 0 if there is no value. With two or
+// more receive paths, VSMPMaxRssi() and VSMPMinRssi() ignore rssi0 if rssi1 is 0.
 s8 VSMPMaxRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2);
 s8 VSMPMinRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3);
 // Averages the receive paths of the interface's band. rssi has one value for each path.
@@ -34,7 +35,7 @@ int VSMPAutoRateSwitchCheck(VSMP_ADAPTER *); // TRUE: at least one interface use
 int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // These four functions may sleep. MlmeRadioOff() and MlmeRadioOn() switch the radio of the interface's band. They
-// return 0 if the firmware has done so.
+// return 0 if the firmware has switched the radio.
 int MlmeRadioOff(VSMP_ADAPTER *, WDEV *);
 int MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
 void MlmeLpEnter(VSMP_ADAPTER *); // enters low-power mode, in which the firmware owns the chip

@@ -12,7 +12,7 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
 
-// The other half is reserved for messages from the driver.
+// Received frames may fill half of the queue. The other half is reserved for messages from the driver.
 static constexpr u32 MAX_RECEIVED_MESSAGES = MLME_QUEUE_DEPTH / 2;
 static constexpr u32 HEADER_LEN = 24;
 

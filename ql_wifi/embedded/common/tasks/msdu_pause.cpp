@@ -9,7 +9,7 @@
 
 static constexpr u8 ALL_CHAINS = 15;
 
-// True: transmission of another interface is already suspended. Before a scan, all interfaces of a band are suspended
+// True: the transmission of at least one interface is suspended. Before a scan, all interfaces of a band are suspended
 // one after the other, and each call changes the receiver's gain. So only the first call reads the gain that is
 // restored after the scan.
 static bool is_any_interface_tx_suspended(const VSMP_ADAPTER *pAd)

@@ -13,7 +13,7 @@
 
 #include <algorithm>
 
-// Data that the frames of one run share. Interface, ring and tokens are checked once for `room` frames, not for each
+// Data that the frames of a burst share. Interface, ring and tokens are checked once for `room` frames, not for each
 // frame.
 struct Burst {
     u32 now;        // ticks

@@ -31,8 +31,8 @@ static bool reclaim_tx_slots(VSMP_ADAPTER *pAd, u8 ring)
     return count_free_tx_slots(pAd, ring);
 }
 
-// Handles waiting firmware events if no token is free, because events may return tokens. False: there is still no free
-// token.
+// Handles waiting firmware events if the free tokens have fallen to the low mark, because events may return tokens.
+// False: there are still too few free tokens.
 static bool reclaim_tx_tokens(VSMP_ADAPTER *pAd)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;

@@ -157,14 +157,14 @@ NDIS_PACKET *translate_source_mac_for_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *p
     return pkt;
 }
 
-// Returns null if there are no counters.
+// Returns the counters of the BSS or client link that sends the frame. Null: there are no counters.
 static NET_COUNTERS *net_counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev)
 {
     if (to->EntryType == ENTRY_TYPE_STA_CLIENT)
         return to->pMbss ? &to->pMbss->counters : nullptr;
     if (is_root_ap(to))
         return to->pApCli ? &to->pApCli->counters : nullptr;
-    // All BSSs share the station entry for group frames, so the interface determines the BSS.
+    // The station entry for the group frames of a BSS does not name the BSS, so the interface determines it.
     MBSS_ENTRY *bss = to->EntryType & ENTRY_CAT_MCAST && wdev ? bss_of(wdev) : nullptr;
     return bss ? &bss->counters : nullptr;
 }
@@ -339,8 +339,8 @@ void kick_tx_rings(VSMP_ADAPTER *pAd, u32 rings)
 void FastPathDequeBh(uptr data)
 {
     auto *pAd = reinterpret_cast<VSMP_ADAPTER *>(data);
-    // When the card is gone or recovers from an error, queued frames are freed together with the rings, or sent when
-    // the next frame is queued.
+    // While the driver halts, the card is gone or the chip recovers from an error, nothing is sent. Queued frames are
+    // freed together with the rings, or sent when the next frame is queued.
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsStopingPdma(&pAd->SerCurStat))
         return;
 

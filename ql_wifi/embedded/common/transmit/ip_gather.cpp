@@ -12,7 +12,8 @@ namespace {
 
 // Highest number of datagrams in one queue. For a further datagram, the oldest is dropped.
 constexpr u32 RECORDS_MAX = 64;
-constexpr u32 RECORD_TIMEOUT = 100000; // ticks, after which an incomplete datagram is dropped
+// Ticks. Each call of vsmp_IpAssembleHandle() drops the incomplete datagrams that are older.
+constexpr u32 RECORD_TIMEOUT = 100000;
 
 struct Datagram { // header fields that are equal in all fragments of a datagram
     u8 wcid, protocol;
@@ -30,7 +31,7 @@ struct IP_GATHER_RECORD {
 };
 
 struct Fragment {
-    bool valid; // false: the packet contains a whole datagram, or no IPv4
+    bool valid; // false: the packet contains no valid fragment of an IPv4 datagram
     bool more;
     u32 offset; // bytes
     u32 len;    // payload, bytes
@@ -141,8 +142,8 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
     IP_GATHER_RECORD *record = find_datagram_record(head, fragment.of);
     if (!record && !fragment.offset)
         record = create_datagram_record(pAd, head, fragment);
-    // The datagram's first fragment was not held: while no datagram is held, short fragments are sent by the fast path.
-    // This fragment is short, too, and is also sent alone.
+    // The datagram has no record. For example, its first fragment was sent by the fast path, which accepts short
+    // fragments while no datagram is held. If this packet needs no 802.11 fragmentation, it is sent alone, too.
     if (!record && packet_control_block(pkt).fragments < 2)
         return IP_GATHER_NONE;
     if (!record) {

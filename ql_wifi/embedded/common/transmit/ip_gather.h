@@ -1,5 +1,5 @@
-// Collects the fragments of IPv4 datagrams that the network stack has fragmented. When a datagram is complete, all its
-// fragments are queued together. An incomplete datagram is dropped.
+// Collects the fragments of IPv4 datagrams that are to be sent. When a datagram is complete, all its fragments are
+// queued together. An incomplete datagram is dropped.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

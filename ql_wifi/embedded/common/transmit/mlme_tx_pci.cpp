@@ -27,7 +27,8 @@ struct PsPoll {
 };
 WIRE_SIZE(PsPoll, PS_POLL_LEN);
 
-// Differences between frames that are sent in order with data frames, and frames on the management queue.
+// Differences between frames that the chip sends from a queue for data frames, and frames that it sends from the
+// management queue.
 struct MgmtTxPath {
     bool is_on_data_ring; // true: the frame is refused while the ring is full, and its power-save bits stay unchanged
     u16 ndpa_duration;    // 0: the duration is computed
@@ -97,8 +98,9 @@ bool has_free_tx_slot(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // True: the frame must not be sent while is_tx_paused_by_channel_switch(). Probe requests are always allowed. During a
-// CAC, deauthentications to known stations or to a group address are allowed, too. The chip keeps the frames that are
-// sent during a CAC: responses to unassociated devices would fill it, until the other band had no room, either.
+// CAC, the management queue also accepts deauthentications to known stations or to a group address. The chip keeps the
+// frames that are sent during a CAC: responses to unassociated devices would fill it, until the other band had no room,
+// either.
 bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header,
                                   const MAC_TABLE_ENTRY *entry, const MgmtTxPath &mgmt_path)
 {
@@ -111,9 +113,9 @@ bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, con
     return forbids;
 }
 
-// True: the frame is for an unassociated device, and more than 64 frames already wait: frames without a station in the
-// chip, and queued management frames. Any device can provoke such responses without end, and all other frames would be
-// delayed behind them.
+// True: the frame is a probe response or a deauthentication of an unassociated device, and more than 64 frames already
+// wait: frames without a station in the chip, and queued management frames. Any device can provoke such responses
+// without end, and all other frames would be delayed behind them.
 bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 unassociated_frames_max = 64;
@@ -124,8 +126,9 @@ bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, co
                unassociated_frames_max;
 }
 
-// Finds the WCID to send with: the receiver's, or that of the interface's group frames if the receiver has no entry.
-// False: there is no such WCID.
+// Finds the WCID to send with: the receiver's WCID, or the WCID of the interface's group frames if the receiver has no
+// entry. A client link without a WCID for group frames uses 0. False: there is no WCID, or the frame is a BAR or action
+// frame for a data queue and its receiver has no entry.
 bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header,
                     const MgmtTxPath &mgmt_path, u8 *wcid)
 {
@@ -142,7 +145,8 @@ bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const Frame
     return wdev->wdev_type & (WDEV_TYPE_STA | WDEV_TYPE_GC | WDEV_TYPE_APCLI);
 }
 
-// If the interface is on 5 GHz, replaces a CCK rate by the lowest OFDM rate, because 5 GHz has no CCK.
+// If the interface is on 5 GHz and its MgmtTxRate is a CCK rate, replaces MgmtTxRate by the lowest OFDM rate, because 5
+// GHz has no CCK.
 void replace_cck_mgmt_rate_on_5g(WDEV *wdev)
 {
     TX_RATE_WORD &rate = wdev->MgmtTxRate;
@@ -251,7 +255,8 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     info.tid = header->fc0 == FC_BAR ? header->bar_tid() : 0;
     info.preamble = 1;
     info.auto_rate = on_link && header->is_null_data_frame();
-    // Applies PMF. An unassociated device has no key, so its frames are sent unprotected.
+    // Protects the frame if PMF requires this. Frames to an unassociated device are sent unprotected, because the
+    // device has no key.
     if (header->type() == FRAME_TYPE_MGMT && (entry || header->is_group_addressed()))
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
     if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))

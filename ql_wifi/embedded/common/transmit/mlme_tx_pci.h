@@ -5,9 +5,10 @@
 #include "ql_wifi/records/adapter.h"
 
 // Send a packet that begins with room for the descriptor. Return 0, or 1 if the packet was refused and the caller has
-// to free it.
-int MlmeHardTransmitTxRing(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *); // sends the frame in order with data frames
-int MlmeHardTransmitMgmtRing(VSMP_ADAPTER *, NDIS_PACKET *);           // uses the band's management queue
+// to free it. MlmeHardTransmitTxRing() makes the chip use its data queue que_idx, and MlmeHardTransmitMgmtRing() the
+// band's management queue.
+int MlmeHardTransmitTxRing(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *);
+int MlmeHardTransmitMgmtRing(VSMP_ADAPTER *, NDIS_PACKET *);
 
 constexpr u32 PS_POLL_LEN = 16;
 void ComposePsPoll(VSMP_ADAPTER *, u8 *frame, u16 aid, const u8 *bssid, const u8 *ta);

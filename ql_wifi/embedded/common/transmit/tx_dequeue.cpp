@@ -54,7 +54,7 @@ u8 reclaim_slots_and_tokens(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
     const u8 ring = tx_ring_index_of(pAd, wdev);
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (!is_tx_token_list_ready(ctrl) || (wdev && is_tx_paused_by_channel_switch(pAd, wdev)))
-        return 0; // CutThroughPktTx() then drops the frame
+        return 0; // APHardTransmit() or CutThroughPktTx() then drops the frame
     const u32 slots = fragments + RESERVED_SLOTS;
     if (count_free_tx_slots(pAd, ring) < slots)
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
@@ -71,9 +71,9 @@ void stop_dequeue_of_queue(DEQ_INFO *deq)
     deq->closed |= u8(1 << deq->cur_qidx);
 }
 
-// Sends one packet. False: nothing more can be sent at present. Bottom halves stay disabled from vsmp_deq_req() to
-// vsmp_deq_report(). Otherwise a second dequeue in between would use the same place in the transmit order, and a later
-// packet would have no place.
+// Sends one packet, if there is room for it. False: no queue has a packet that may be sent at present. Bottom halves
+// stay disabled from vsmp_deq_req() to vsmp_deq_report(). Otherwise a second dequeue in between would use the same
+// place in the transmit order, and a later packet would have no place.
 bool send_next_packet(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
 {
     BhOff guard;
@@ -201,7 +201,7 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
 
 void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
 {
-    if (!pAd->TxSwqUsed) // saves time: this function runs after every reclaim, and the queues are nearly always empty
+    if (!pAd->TxSwqUsed) // saves time: this function is called often, and the queues are nearly always empty
         return;
     constexpr u32 passes_max = 1024;
     DEQ_INFO deq{};
@@ -214,8 +214,8 @@ void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
         BhLock ring{pAd->fp_ring_lock};
         kick_tx_rings(pAd, rings_used);
     }
-    // Stopped queues are tried again, because nothing reports when a slot or token becomes free. This ends when the
-    // card is gone, and its registers can't be read.
+    // Tries stopped queues again, because neither a free slot in ring 0 nor a returned token starts a dequeue. This
+    // ends when the card is gone, and its registers can't be read.
     if (deq.closed && !must_stop_dequeue(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         tasklet_schedule(pAd->OS_Handle->tasklets.dequeue_tasklet);
 }

@@ -17,14 +17,14 @@ inline void dequeue_all_tx_queues(VSMP_ADAPTER *pAd)
 struct DEQ_INFO { // state of one call of VSMPDeQueuePacket()
     u8 inited;
     u8 end;    // 1: no queue has a packet that may be sent
-    u8 closed; // bit N: queue N is stopped, because the hardware has no room for its next packet
+    u8 closed; // bit N: queue N is stopped in this call, because there is no room for its next packet
     s8 cur_qidx;
     u8 cur_wcid;
     u16 q_max_cnt[WMM_QUE_NUM]; // number of packets that each queue may still send
     u16 deq_pkt_cnt;            // number of places that vsmp_deq_report() removes from the transmit order
 };
 int vsmp_deq_req(VSMP_ADAPTER *, u32 max, DEQ_INFO *); // Selects the next queue and station. Always returns TRUE.
-// Fills the block with the selected packet. FALSE: there is no packet to send.
+// Fills the block with the selected packet. FALSE: the packet was freed meanwhile, or there is no room for it.
 int deq_packet_gatter(VSMP_ADAPTER *, DEQ_INFO *, TX_BLK *);
 // Removes the packet's place from the transmit order. Always returns TRUE.
 int vsmp_deq_report(VSMP_ADAPTER *, DEQ_INFO *);

@@ -67,8 +67,8 @@ void write_addresses_and_ds_bits(const TX_BLK *pTxBlk, FrameHeader *header)
     const bool to_root = pTxBlk->blk_flags & TXBLK_F_APCLI_PEER;
     header->fc1 = to_root ? FC1_TO_DS : FC1_FROM_DS;
     os_move_mem(header->addr1, is_group_frame(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
-    // In a frame to the root access point, the source is already the link's own address, which
-    // translate_source_mac_for_link() has written.
+    // In a frame to the root access point, the source is already the address of the client link or repeater client,
+    // which translate_source_mac_for_link() has written.
     os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN);
     os_move_mem(header->addr3, to_root ? dest : source, ADDR_LEN);
 }
@@ -196,7 +196,8 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     os_zero_mem(behind, pTxBlk->HdrPadLen);
 
     const u8 *frame = pTxBlk->pSrcBufHeader;
-    const bool tagged = packet_control_block(pTxBlk->cur_pkt).kind & PKT_KIND_VLAN; // the chip removes the VLAN tag
+    // A frame with PKT_KIND_VLAN is sent without its VLAN tag.
+    const bool tagged = packet_control_block(pTxBlk->cur_pkt).kind & PKT_KIND_VLAN;
     const u32 frame_header_len = ETH_HEADER_LEN + (tagged ? VLAN_TAG_LEN : 0);
     const u16 type = u16(frame[frame_header_len - 2] << 8 | frame[frame_header_len - 1]);
     pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader + frame_header_len;

@@ -5,8 +5,8 @@
 #include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/records/adapter.h"
 
-// True: a 5 GHz band has announced a channel switch, for example after radar, or performs the CAC on its new channel.
-// No data is sent then, on any path.
+// True: the interface is on 5 GHz, and the 5 GHz band has announced a channel switch, for example after radar, or
+// performs the CAC on its new channel. No data is sent then, on any path.
 inline bool is_tx_paused_by_channel_switch(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 mode = pAd->Dot11_H.RDMode;
@@ -15,7 +15,7 @@ inline bool is_tx_paused_by_channel_switch(const VSMP_ADAPTER *pAd, const WDEV *
 }
 
 int check_if_fragment(WDEV *, const NDIS_PACKET *); // TRUE: the packet is longer than the fragmentation threshold
-// The packet's control block contains its receiver's WCID.
+// True: the packet can't be sent by the fast path. The packet's control block must contain the WCID of its receiver.
 bool needs_software_queue(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 
 // Sends a packet by the fast path or the software queues. The packet no longer belongs to the caller, even if it was

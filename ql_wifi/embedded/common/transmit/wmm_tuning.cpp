@@ -19,7 +19,7 @@ struct Burst {
     u16 txop; // units of 32 us; 0: no bursts
 };
 constexpr Burst MU_MIMO{4, 0xC0}, INTERFERENCE{7, 0xFE}, OTHER_QUEUES_BUSY{8, 0};
-constexpr u8 BEST_EFFORT = 2; // number of the best-effort queue in burst requests
+constexpr u8 BEST_EFFORT = 2; // number of the best-effort queue in burst requests, where it is only logged
 
 void set_be_tx_burst_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
 {
@@ -104,7 +104,8 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     if (others_wait != allowed)
         return;
     set_be_burst_suppression_enabled(pAd, others_wait);
-    ignore_failure(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // packet budgets only smooth the traffic
+    // A failure is ignored, because packet budgets only smooth the traffic.
+    ignore_failure(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait));
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
     else

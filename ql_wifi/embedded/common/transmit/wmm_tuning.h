@@ -7,7 +7,8 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Add or withdraw a request for bursts. txop: units of 32 us. For a null interface, both functions do nothing.
+// Add or withdraw a request for bursts of the best-effort queue. ac: only logged. txop: units of 32 us. For a null
+// interface, both functions do nothing.
 void enable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 void disable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 // Returns the highest priority of the interface's requests, or 0 if there are none.
@@ -17,8 +18,8 @@ u8 query_tx_burst_prio(VSMP_ADAPTER *, const WDEV *);
 // last call. Otherwise allows bursts again.
 void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *, u32 threshold);
 
-// Called once a second. They request bursts while other transmitters disturb the channel, and while at least two
-// stations support MU-MIMO.
+// Called once a second. CCI_ACI_scenario_maintain() requests bursts while other transmitters disturb the channel.
+// Mumimo_scenario_maintain() requests bursts while at least two stations support MU-MIMO.
 void CCI_ACI_scenario_maintain(VSMP_ADAPTER *);
 void Mumimo_scenario_maintain(VSMP_ADAPTER *);
 
