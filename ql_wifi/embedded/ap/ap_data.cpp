@@ -102,8 +102,8 @@ void mark_protocol(const ParsedFrame &frame, u32 len, PacketControlBlock &marks)
 
 } // namespace
 
-// Marks a station of this interface if the bridge sends a group frame with the station's address. The station has moved
-// to another card or access point of the network without a deauthentication.
+// Marks a station of this interface if the bridge sends a group frame whose source address is that of the station. The
+// station has then moved to another card or access point of the network without a deauthentication.
 static void mark_roamed_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);
