@@ -63,7 +63,7 @@ enum : u32 { GREENAP_REASON_BGND_SCAN = 1 }; // bits of GREENAP_CTRL::suspend
 
 struct GREENAP_CTRL { // Green AP saves power with fewer receive chains while no station needs more
     u8 greenap_cap, greenap_allow;
-    u32 suspend; // GREENAP_REASON_*: Green AP is off while a bit is set
+    u32 suspend; // GREENAP_REASON_*: Green AP is suspended while a bit is set
     SpinLock lock;
 };
 
@@ -113,16 +113,18 @@ struct AP_CFG {
     u16 EntryLifeCheck;
     u16 PsQueueLifeTime; // packets for a sleeping station are dropped after this many seconds
     u8 RepeaterEnable, MACRepeaterOuiMode;
-    u8 ReptCliCount;  // number of repeater clients in use
-    u8 ApCliUpCount;  // number of connected client links and repeater clients
-    u8 ApCliUapsdSet; // 1: the profile has a U-APSD setting for client links. 0: they use the setting of a BSS
+    u8 ReptCliCount; // number of repeater clients in use
+    u8 ApCliUpCount; // number of connected client links and repeater clients
+    // 1: the profile has a U-APSD setting for client links. 0: client links use the U-APSD setting of a BSS
+    u8 ApCliUapsdSet;
 };
 
 struct BCN_WATCH { // beacon watch of one band: checks that beacons are sent, and that the firmware serves the BSSs
     u32 MissCount; // checks in a row that found no sent beacon
     u32 SentCount;
     u8 UnservedSeconds; // seconds in a row in which the firmware did not serve one of the band's BSSs
-    // restarts of the band because of UnservedSeconds, 3 at most. 0 again as soon as the firmware serves all BSSs
+    // restarts of the band because of UnservedSeconds, 3 at most. 0 again as soon as the firmware serves all BSSs of
+    // the band
     u8 Restarts;
 };
 

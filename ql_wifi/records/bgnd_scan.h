@@ -1,4 +1,4 @@
-// Background scan: the second receive path measures other channels, while the BSSs stay on theirs.
+// Background scan: the second receive path measures other channels, while the BSSs stay on their channel.
 #pragma once
 
 #include "ql_wifi/records/chip.h"
@@ -62,8 +62,9 @@ struct BGND_SCAN_CTRL {
     VSMP_TIMER DwellTimer, ZeroWaitTimer;
     STATE_MACHINE_FUNC Func[u32(BGND_SCAN_STATE_NUM) * u32(BGND_SCAN_MSG_NUM)];
 
-    u8 ScanType;                             // BGND_SCAN_*
-    u8 IsSwitchChannel;                      // 1: the BSSs switch to the best channel when this scan ends
+    u8 ScanType; // BGND_SCAN_*
+    // 1: the BSSs switch to the best channel when this scan ends, unless a client link needs the present channel
+    u8 IsSwitchChannel;
     u16 ScanDuration;                        // ms on each channel
     u32 PartialScanInterval, PartialCounter; // seconds
     u8 DriverTriggerSupport;                 // 1: noise on the channel starts a scan

@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/hdev.h"
 
-struct SMART_CARRIER_SENSE_CTRL { // Settings and state of one band. The driver adjusts the thresholds of band 0 only.
+struct SMART_CARRIER_SENSE_CTRL { // settings and state of one band; the driver adjusts the thresholds of band 0 only
     u8 SCSEnable; // 0: off, 1: on, other values: the periodic adjustment does not change CckPdBlkTh and OfdmPdBlkTh
     u8 SCSStatus;
     s8 SCSMinRssi; // RSSI of the weakest station in dBm; 0: no station, or SCSEnable is not 1

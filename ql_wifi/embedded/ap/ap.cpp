@@ -310,7 +310,7 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
 
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
-    if (ate_running(pAd)) // the end of the factory test starts all bands
+    if (ate_running(pAd)) // the factory test starts all bands when it ends
         return;
     if (pAd->CommonCfg.dbdc_mode && rf == (RF_CAP_2G | RF_CAP_5G)) {
         // 5 GHz starts first. Otherwise its client links would search for their root access points during the scan for

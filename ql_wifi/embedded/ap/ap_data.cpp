@@ -290,7 +290,7 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     if (!wdev || is_tx_paused_by_channel_switch(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
         return drop_tx_packets(pAd, pTxBlk);
     // PKT_KIND_VLAN makes the chip remove the VLAN tag. Only fragmented frames of a BSS without VLAN_Tag keep this
-    // mark. All others are sent with their tag, as in the fast path.
+    // mark. All other frames are sent with their tag, as in the fast path.
     PacketControlBlock &marks = packet_control_block(pTxBlk->cur_pkt);
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (marks.fragments < 2 || !bss || bss->VLAN_Tag)

@@ -35,8 +35,7 @@ static NetDevice *create_bss_net_device(VSMP_ADAPTER *pAd, u8 idx)
     }
     char name[32];
     os_format(name, "%s", prefix);
-    // If the second profile has a name prefix of its own, its BSSs get this prefix, and an index that is counted from
-    // 0.
+    // If the second profile has a name prefix of its own, its BSSs get this prefix, and an index from 0 on.
     multi_profile_devname_req(pAd, name, &idx);
     return VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, idx, sizeof(NET_DEV_PRIV), name);
 }

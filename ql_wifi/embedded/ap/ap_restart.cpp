@@ -70,8 +70,8 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (is_band_off_or_switching(pAd, wdev))
         return TRUE;
-    // This call is not part of APStopByRf(), which also runs after radar. It would then tune the radio back to the
-    // channel that radar has closed.
+    // This call is not part of APStopByRf(), because that function also runs after radar. The radio would then be tuned
+    // back to the channel that radar has closed.
     end_scan_and_tune_back(pAd, wdev);
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
