@@ -24,12 +24,14 @@ struct ACCESS_CONTROL_LIST {
 };
 static_assert(sizeof(ACCESS_CONTROL_LIST) == 520);
 
-struct GROUP_FRAME_COUNTERS { // group frames only; NET_COUNTERS counts all frames
+// The first four fields count group frames. TxDropped counts frames of any kind that the slow path dropped. RxDropped
+// counts dropped unicast frames.
+struct GROUP_FRAME_COUNTERS {
     u64 MulticastTx, BroadcastTx, MulticastRx, BroadcastRx;
     u32 TxDropped, RxDropped;
 };
 
-struct MBSS_ENTRY { // wdev comes first: a pointer to the WDEV is also a pointer to the BSS
+struct MBSS_ENTRY { // settings and state of one BSS
     WDEV wdev;
     u32 mbss_idx;
     char Ssid[SSID_LEN_MAX + 1];
@@ -37,7 +39,9 @@ struct MBSS_ENTRY { // wdev comes first: a pointer to the WDEV is also a pointer
     u8 HideSSID;
     u32 NoForwarding; // 1: stations of this BSS can't reach each other
     u8 bDLSCapable, UapsdCapable;
-    u8 bWmmCapableSaved; // configured bWmmCapable, for when the wireless mode allows WMM again
+    // configured value of bWmmCapable. The command "WirelessMode" restores it, but at present the two values never
+    // differ
+    u8 bWmmCapableSaved;
     DESIRED_TX_SETTING DesiredTxSetting;
     u16 CapabilityInfo;
     ACCESS_CONTROL_LIST AccessControlList;
@@ -47,7 +51,9 @@ struct MBSS_ENTRY { // wdev comes first: a pointer to the WDEV is also a pointer
     s8 RssiLowForStaKickOut, AssocReqRssiThres;
     u16 MaxStaNum, StaCount;
     u32 PMKCachePeriod; // ticks
-    u8 VLAN_Tag;        // 1: fragmented frames to stations keep their VLAN tag. Other frames always keep it
+    // 0: the chip removes the VLAN tag of fragmented frames to stations. 1: these frames keep their tag, as
+    // unfragmented frames always do
+    u8 VLAN_Tag;
     NET_COUNTERS counters;
     GROUP_FRAME_COUNTERS cast;
     u8 SecRandom[192], SecRandomTail[16];
@@ -55,16 +61,16 @@ struct MBSS_ENTRY { // wdev comes first: a pointer to the WDEV is also a pointer
 
 enum : u32 { GREENAP_REASON_BGND_SCAN = 1 }; // bits of GREENAP_CTRL::suspend
 
-struct GREENAP_CTRL { // Green AP: fewer receive chains while no station needs more
+struct GREENAP_CTRL { // Green AP saves power with fewer receive chains while no station needs more
     u8 greenap_cap, greenap_allow;
-    u32 suspend; // GREENAP_REASON_*: Green AP is off while a bit is set
+    u32 suspend; // GREENAP_REASON_*: Green AP is suspended while a bit is set
     SpinLock lock;
 };
 
 constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
 // A station with protected management frames whose association request was refused with STATUS_TRY_LATER. When the
-// station comes back, it need not authenticate again.
+// station comes back, it need not authenticate again, unless the BSS uses shared-key authentication.
 struct ASSOC_COMEBACK {
     u8 BssIndex;
     u8 Addr[ADDR_LEN];
@@ -72,7 +78,7 @@ struct ASSOC_COMEBACK {
 
 struct AP_CFG {
     u8 BssidNum;
-    u8 IsRestarting; // not 0 while BSSs restart. Set by RestartLock
+    u8 IsRestarting; // not 0 while a thread holds a RestartLock, for example to restart a band
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;
@@ -80,12 +86,12 @@ struct AP_CFG {
     // the devices were created.
     u8 MbssIfInitDone, MbssNumOf5GProfile;
     u32 NoForwardingBTNBSSID; // 1: stations of different BSSs can't reach each other
-    u32 AutoChannelMask;      // bit n: BSS n has no configured channel
+    u32 AutoChannelMask;      // bit n: the channel of BSS n is still to be selected automatically
     u8 AutoChannelAtBootup;
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
-    // ACSCheckTime: seconds between two automatic channel selections, 0: never. ACSCheckCount: seconds since the last
-    // one.
+    // ACSCheckTime: seconds between two automatic channel selections, 0: never. ACSCheckCount: seconds since a
+    // selection was last due.
     u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM];
     u8 ErpIeContent;
     // Time in ticks at which a neighbouring network with 802.11b devices was last received on 2.4 GHz. 0: never.
@@ -96,8 +102,8 @@ struct AP_CFG {
     PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE];      // shared by all BSSs
     ASSOC_COMEBACK AssocComeback[MAX_LEN_OF_MAC_TABLE]; // the index is the WCID that the station had
 
-    // TKIP countermeasures: the timer starts with each MIC failure. After a second failure while it runs, no station
-    // may join until it expires (CmAssocBlocked).
+    // TKIP countermeasures: the timer starts with each MIC failure. After a second failure while the timer runs, no
+    // station may join until the timer expires or a band stops (CmAssocBlocked).
     VSMP_TIMER CMTimer;
     u8 CMTimerRunning, CmAssocBlocked;
     u64 MicFailTime, PrevMicFailTime;
@@ -105,18 +111,21 @@ struct AP_CFG {
     u8 DtimCount, DtimPeriod;
     u32 StaIdleTimeout;
     u16 EntryLifeCheck;
-    u16 PsQueueLifeTime; // seconds for which packets wait for a sleeping station
+    u16 PsQueueLifeTime; // packets for a sleeping station are dropped after this many seconds
     u8 RepeaterEnable, MACRepeaterOuiMode;
-    u8 ReptCliCount;  // repeater clients in use
-    u8 ApCliUpCount;  // number of connected client links and repeater clients
-    u8 ApCliUapsdSet; // 1: the profile has a U-APSD setting for client links. 0: they use the setting of a BSS
+    u8 ReptCliCount; // number of repeater clients in use
+    u8 ApCliUpCount; // number of connected client links and repeater clients
+    // 1: the profile has a U-APSD setting for client links. 0: client links use the U-APSD setting of a BSS
+    u8 ApCliUapsdSet;
 };
 
 struct BCN_WATCH { // beacon watch of one band: checks that beacons are sent, and that the firmware serves the BSSs
     u32 MissCount; // checks in a row that found no sent beacon
     u32 SentCount;
     u8 UnservedSeconds; // seconds in a row in which the firmware did not serve one of the band's BSSs
-    u8 Restarts;        // restarts of the band because of UnservedSeconds, 3 at most
+    // restarts of the band because of UnservedSeconds, 3 at most. 0 again as soon as the firmware serves all BSSs of
+    // the band
+    u8 Restarts;
 };
 
 struct AccessPoint {

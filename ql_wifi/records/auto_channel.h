@@ -23,7 +23,7 @@ enum : u32 { AUTO_CH_SEL_ST_IDLE = 0, AUTO_CH_SEL_ST_SCANNING = 1, AUTO_CH_SEL_S
 struct CHANNELINFO { // one channel of the band
     u8 PrimChannel, CenChannel;
     u8 BW;    // BW_*: width of the block around CenChannel
-    u8 BwCap; // 1: all channels of this block can be used
+    u8 BwCap; // 1: the BSS can use its configured width on this channel
     // 1: the channel must not be selected. It is on the skip list, or it needs a CAC while SelectsForZeroWait is set.
     u8 SkipList;
     u8 SkipChannel; // 1: SkipList is set for this channel, or for another channel of its block
@@ -55,7 +55,7 @@ struct AUTO_CH_CTRL {
     u8 ScanChIdx;
     s8 ScanWdevIdx;     // index of the interface that requested the scan
     u8 NextChannel;     // selected channel, until the switch to it is queued; 0: none
-    u8 ScanInterrupted; // 1: the scan was cancelled, e.g. by a restart, and will start again
+    u8 ScanInterrupted; // 1: a channel selection was cancelled, for example by a restart, and will start again
     VSMP_TIMER AutoChSelScanTimer;
     STATE_MACHINE_FUNC Func[u32(AUTO_CH_SEL_ST_NUM) * u32(AUTO_CH_SEL_MSG_NUM)];
 };

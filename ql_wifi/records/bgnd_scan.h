@@ -1,4 +1,4 @@
-// Background scan: the second receive path measures other channels, while the BSSs stay on theirs.
+// Background scan: the second receive path measures other channels, while the BSSs stay on their channel.
 #pragma once
 
 #include "ql_wifi/records/chip.h"
@@ -26,9 +26,9 @@ enum : u32 {
     BGND_SCAN_MSG_WAIT_RUNNING = 9,
     BGND_SCAN_MSG_NUM = 10,
 };
-enum : u8 { // types of a background scan, also in BGND_SCAN_MSG_START
+enum : u8 { // types of a background scan; each BGND_SCAN_MSG_START contains one
     BGND_SCAN_NONE = 0,
-    BGND_SCAN_PARTIAL = 1, // one channel at a time, in seconds with little traffic
+    BGND_SCAN_PARTIAL = 1, // scans one channel at a time, in seconds with little traffic
     BGND_SCAN_FULL = 2,
     BGND_SCAN_AND_SWITCH = 3, // a full scan, then a switch to the best channel
 };
@@ -36,7 +36,7 @@ enum : u8 { // types of a background scan, also in BGND_SCAN_MSG_START
 struct BGND_SCAN_CHANNEL {
     u8 PrimCh, CentCh;
     u8 DFS, Skip;
-    // Values of the last scan of this channel: times in us, and Mdrdy as a number of frames.
+    // Results of the last scan of this channel. The times are in us. Mdrdy is a number of frames.
     u32 PCCA_TIME, SCCA_TIME, EDCCA_TIME, Band0TxTime, Mdrdy;
 };
 
@@ -62,8 +62,9 @@ struct BGND_SCAN_CTRL {
     VSMP_TIMER DwellTimer, ZeroWaitTimer;
     STATE_MACHINE_FUNC Func[u32(BGND_SCAN_STATE_NUM) * u32(BGND_SCAN_MSG_NUM)];
 
-    u8 ScanType;                             // BGND_SCAN_*
-    u8 IsSwitchChannel;                      // 1: the BSSs switch to the best channel when this scan ends
+    u8 ScanType; // BGND_SCAN_*
+    // 1: the BSSs switch to the best channel when this scan ends, unless a client link needs the present channel
+    u8 IsSwitchChannel;
     u16 ScanDuration;                        // ms on each channel
     u32 PartialScanInterval, PartialCounter; // seconds
     u8 DriverTriggerSupport;                 // 1: noise on the channel starts a scan
@@ -71,7 +72,8 @@ struct BGND_SCAN_CTRL {
     u32 BusyTimeThreshold;
     u32 IPIIdleTime, IPIIdleThreshold; // units of 8 us
 
-    // Channel whose CAC runs on the second receive path, while the BSSs use another channel. 0: none.
+    // Channel for which a CAC on the second receive path was last requested. The BSSs use another channel during this
+    // CAC. After the CAC, the field keeps its value. 0: none.
     u8 ZeroWaitCh;
     // 1: the running channel selection searches for a channel that needs no CAC. The BSSs use this channel during the
     // CAC of ZeroWaitCh.
@@ -79,7 +81,7 @@ struct BGND_SCAN_CTRL {
     u8 RadarDetected;
     u32 BgnCacTime; // ms
 
-    // Beamforming of each station (by WCID) before the receive path was moved. 1: implicit, 2: explicit.
+    // Beamforming of each station (by WCID) before the receive path was moved. 0: none, 1: implicit, 2: explicit.
     u8 BfState[MAX_LEN_OF_MAC_TABLE];
 };
 

@@ -3,18 +3,18 @@
 
 #include "ql_wifi/records/hdev.h"
 
-struct SMART_CARRIER_SENSE_CTRL { // settings and state of one band
-    u8 SCSEnable;                 // 0: off, 1: on, other values: the thresholds stay as they are
+struct SMART_CARRIER_SENSE_CTRL { // settings and state of one band; the driver adjusts the thresholds of band 0 only
+    u8 SCSEnable; // 0: off, 1: on, other values: the periodic adjustment does not change CckPdBlkTh and OfdmPdBlkTh
     u8 SCSStatus;
-    s8 SCSMinRssi; // RSSI of the weakest station in dBm; 0: no station
+    s8 SCSMinRssi; // RSSI of the weakest station in dBm; 0: no station, or SCSEnable is not 1
     u32 TrafficThreshold;
     u32 OneSecTxCount, OneSecRxCount;
-    s32 CckPdBlkTh;  // dBm + 256
-    s32 OfdmPdBlkTh; // 2 x (dBm + 256)
+    s32 CckPdBlkTh;  // carrier-sense threshold for CCK, in dBm + 256
+    s32 OfdmPdBlkTh; // carrier-sense threshold for OFDM, in 2 x (dBm + 256)
     s32 MinRssiTolerance;
     u32 ThTolerance;
     u8 OfdmSupport;
-    // Counters from the last adjustment of the thresholds.
+    // Counters that the last periodic adjustment of the thresholds has read.
     u32 RtsCount, RtsRtyCount, CckFalseCcaCount, OfdmFalseCcaCount;
     u16 CckUpBoundary, CckLowBoundary, OfdmUpBoundary, OfdmLowBoundary;
     s32 FixedCckBoundary, FixedOfdmBoundary;

@@ -132,7 +132,8 @@ static void start_radar_detection_or_zero_wait(VSMP_ADAPTER *pAd, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 zero_wait_channel = pAd->BgndScanCtrl.ZeroWaitCh;
-    // If no CAC is needed, ends an earlier CAC in the firmware, which may still keep the band silent.
+    // In RD_NORMAL_MODE, the channel needs no CAC. This call then ends an earlier CAC in the firmware, which may still
+    // keep the band silent.
     if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
         DfsCacNormalStart(pAd);
     if (dfs.DfsZeroWaitSupport == 1 && zero_wait_channel && dfs.ZeroWaitState == CAC) {
@@ -164,7 +165,8 @@ void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g) {
         leave_channel_if_in_nop(pAd);
-        update_5g_bandwidths(pAd); // before RadarStateCheck(): the CAC has to cover the whole channel width
+        // called before RadarStateCheck(), because the CAC has to cover the whole channel width
+        update_5g_bandwidths(pAd);
     }
     if (!is_5g || !is_covered_by_detectors(pAd, wdev))
         RadarStateCheck(pAd, wdev);
@@ -192,12 +194,12 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     update_wps_availability(pAd, mbss);
     ensure_valid_edca(pAd, wdev);
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    run_coex_scan_if_enabled(pAd, wdev); // this scan leaves the radio on another channel
+    run_coex_scan_if_enabled(pAd, wdev); // the scan leaves the radio on another channel
     set_rdg_and_tx_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
     ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel);
-    set_up_radio_and_dfs(pAd, wdev); // tunes the radio back to the BSS's channel
+    set_up_radio_and_dfs(pAd, wdev); // also tunes the radio back to the BSS's channel after the coexistence scan
     pAd->DfsParameter.MbssOpening = FALSE;
 
     vow_mbss_init(pAd, wdev);
@@ -242,7 +244,7 @@ static void log_main_bssid(const VSMP_ADAPTER *pAd, const char *caller)
 static void reset_wcid_table(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset WCID Table\n");
-    // If this fails, nothing is lost: each entry is reset again when a station gets it.
+    // If this command fails, nothing is lost: an entry is also reset when a station gets it.
     ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE));
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset Sec Table\n");
 }
@@ -280,8 +282,8 @@ bool is_band_unavailable(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return silenced || HcIsRadioOff(pAd, &wdev);
 }
 
-// Clears DfsStopWifi when an interface starts on 5 GHz. Radar had made all channels unusable, and now one is usable
-// again. With the old value, the next restart could leave the band off.
+// Clears DfsStopWifi when an interface starts on 5 GHz. The flag means that radar has closed all channels, but the
+// interface has found a usable one. If the flag stayed set, the next restart could leave the band off.
 static void clear_dfs_stop_wifi_if_5g(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     if (is_5g_channel(wdev.channel))
@@ -308,7 +310,7 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
 
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
-    if (ate_running(pAd)) // the end of the factory test starts all bands
+    if (ate_running(pAd)) // the factory test starts all bands when it ends
         return;
     if (pAd->CommonCfg.dbdc_mode && rf == (RF_CAP_2G | RF_CAP_5G)) {
         // 5 GHz starts first. Otherwise its client links would search for their root access points during the scan for
@@ -364,7 +366,7 @@ static void disconnect_client_links(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-// Ends scans on the band. From here on, no station can join the band's BSSs, and their beacons don't change.
+// Ends scans on the band. Until the band's BSSs start again, no station can join them, and their beacons don't change.
 static void end_scan_and_block_assoc(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
@@ -410,7 +412,8 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
             disconnect_stations_and_exit_greenap(pAd, &mbss.wdev);
     // Beacons are still sent during this wait: they wake sleeping stations, which then fetch their frames.
     wait_for_tx_of_closing_wdevs(pAd, interface_mask_of_band(pAd, rf));
-    // Runs all queued commands now. If this stop is itself a command of the queue, the others wait for its end.
+    // Runs all queued commands now. If this stop is itself a command of the queue, the other commands wait until it
+    // ends.
     if (!is_current(pAd->CmdQ.task))
         CMDHandler(pAd);
     AsicSetPreTbtt(pAd, FALSE, 0);
@@ -423,7 +426,8 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         if (!has_phy_mode_on_band(mbss.wdev, rf))
             continue;
         mbss.wdev.asked.ProtectModes = 0;
-        ignore_failure(WifiSysApLinkDown(pAd, &mbss.wdev)); // if the firmware refuses, the BSS counts as closed, too
+        // the BSS counts as closed even if the firmware refuses the command
+        ignore_failure(WifiSysApLinkDown(pAd, &mbss.wdev));
         ignore_failure(WifiSysClose(pAd, &mbss.wdev));
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
@@ -448,7 +452,8 @@ void APStartUp(VSMP_ADAPTER *pAd)
 }
 
 // Waits until a running restart has ended, 10 s at most, and clears fVSMP_ADAPTER_MLME_INITIALIZED. Without the wait,
-// the restart would start the BSSs again that are stopped here, and set the flag again at its end.
+// the restart would start the BSSs again that are stopped here, and set the flag again at its end. The command thread
+// does not wait, because it runs such restarts itself.
 static void wait_for_and_block_restarts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 10'000, step_ms = 10;

@@ -102,8 +102,8 @@ void mark_protocol(const ParsedFrame &frame, u32 len, PacketControlBlock &marks)
 
 } // namespace
 
-// Marks a station of this interface if the bridge sends a group frame with the station's address. The station has moved
-// to another card or access point of the network without a deauthentication.
+// Marks a station of this interface if the bridge sends a group frame whose source address is that of the station. The
+// station has then moved to another card or access point of the network without a deauthentication.
 static void mark_roamed_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);
@@ -290,7 +290,7 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     if (!wdev || is_tx_paused_by_channel_switch(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
         return drop_tx_packets(pAd, pTxBlk);
     // PKT_KIND_VLAN makes the chip remove the VLAN tag. Only fragmented frames of a BSS without VLAN_Tag keep this
-    // mark. All others are sent with their tag, as in the fast path.
+    // mark. All other frames are sent with their tag, as in the fast path.
     PacketControlBlock &marks = packet_control_block(pTxBlk->cur_pkt);
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (marks.fragments < 2 || !bss || bss->VLAN_Tag)

@@ -32,7 +32,8 @@ int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 bool is_on_other_bss(const MAC_TABLE_ENTRY *, const u8 *bssid);
 // True: the frame's sender is not associated with the BSS to which the frame was sent.
 bool is_unassociated_sender(VSMP_ADAPTER *, const RX_BLK *);
-// Returns TRUE if the sender is not associated. The sender then gets a deauthentication or disassociation frame.
+// Returns TRUE if the sender is not associated. The sender then gets a deauthentication or disassociation frame. While
+// radar has stopped the 5 GHz BSSs, they send no such deauthentication.
 int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);
 // Counts a frame that could not be decrypted. A wrong TKIP MIC can start countermeasures.
 void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);

@@ -111,7 +111,8 @@ static void leave_dfs_channel_for_zero_wait(VSMP_ADAPTER *pAd, u8 channel)
     scan.SelectsForZeroWait = FALSE;
     if (!meanwhile || RadarChannelCheck(pAd, meanwhile))
         meanwhile = WrapDfsRandomSelectChannel(pAd, TRUE);
-    if (!meanwhile) { // every channel needs a CAC: the BSSs stay on theirs, and are silent until its CAC ends
+    // no channel is usable without a CAC: the BSSs stay on their channel, and are silent until its CAC ends
+    if (!meanwhile) {
         scan.ZeroWaitCh = pAd->DfsParameter.DfsZeroWaitSupport = 0;
         return;
     }

@@ -35,7 +35,7 @@ static NetDevice *create_bss_net_device(VSMP_ADAPTER *pAd, u8 idx)
     }
     char name[32];
     os_format(name, "%s", prefix);
-    // BSSs of the second profile get the name prefix of its band, and an index that is counted from 0.
+    // If the second profile has a name prefix of its own, its BSSs get this prefix, and an index from 0 on.
     multi_profile_devname_req(pAd, name, &idx);
     return VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, idx, sizeof(NET_DEV_PRIV), name);
 }
@@ -142,9 +142,10 @@ void VS54xx_MBSS_Remove(VSMP_ADAPTER *pAd)
 }
 
 // --- start and stop of one BSS --------------------------------------------------------------------------------------
-// True: the device would now belong to another BSS than before. The 5 GHz profile has more or fewer BSSs than when the
-// devices were created, so the index of every BSS behind them has changed. Such a device must not be used: it is still
-// in its old bridge, and could connect a guest network to the home network.
+// True: the device would now belong to another BSS than before. The BSSs of the 5 GHz profile come first. Their number
+// has changed since the devices were created, so the BSSs behind them have other indexes now, and would get other
+// devices. Such a device must not be used: it is still in its old bridge, and could connect a guest network to the home
+// network.
 static bool is_mapped_to_other_bss(const VSMP_ADAPTER *pAd, s32 idx)
 {
     const u8 before = pAd->ApCfg.MbssNumOf5GProfile, now = multi_profile_get_pf1_num(pAd);
@@ -194,7 +195,7 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 
 void open_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
-    const RestartLock turn(pAd); // waits if the driver is restarting the band
+    const RestartLock turn(pAd); // waits while another thread restarts a band
     pAd->ApCfg.MBSSID[idx].wdev.IgmpSnoopByCommand = IGMP_SNOOP_AS_PROFILE;
     start_bss_on_running_card(pAd, idx);
 }
@@ -228,7 +229,7 @@ int MBSS_Close(NetDevice *net_dev)
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // if the firmware refuses, the BSS counts as closed, too
+    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the BSS counts as closed even if the firmware refuses the command
     ignore_failure(WifiSysClose(pAd, wdev));
     return 0;
 }

@@ -1,5 +1,5 @@
-// Network devices of the additional BSSs, which are all but the main one. The devices are created when the card is
-// first opened, and exist until the card is removed. A BSS starts and stops with its device.
+// Network devices of the additional BSSs. Every BSS except the main BSS (index 0) is an additional BSS. The devices are
+// created when the card is first opened, and exist until the card is removed. A BSS starts and stops with its device.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -10,16 +10,19 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *, const NetDevice *); // returns the 
 
 void MBSS_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
 void MBSS_Remove(VSMP_ADAPTER *);
-// Starts a BSS whose device was opened. Not for the main BSS when the card itself opens: vsmp_ap_init() starts it.
+// Starts a BSS whose device was opened while the card was already running. When the first device opens the card,
+// vsmp_ap_init() starts the main BSS instead.
 void open_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
-// Starts a BSS again in a restart. Unlike the function above, keeps the IGMP snooping state that a command has set.
+// Starts a BSS again in a restart. Unlike open_bss_on_running_card(), keeps the IGMP snooping state that a command has
+// set.
 void start_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
 int MBSS_Open(NetDevice *);  // returns 0, or -1 if the device has no BSS
 int MBSS_Close(NetDevice *); // returns 0, or -1 if the device has no BSS
 
 // Open and close the network device of an additional BSS or of a client link. The first device that opens also starts
-// the chip, and the last one that closes stops it. Both return 0, or -1 if they fail, for example because the firmware
-// refused the interface. open, close: command codes for VSMP_AP_IoctlHandle().
+// the chip, and the last device that closes stops it. open_additional_net_device() returns 0, or -1 if it fails, for
+// example because the firmware refused the interface. close_additional_net_device() always returns 0. open, close:
+// command codes for VSMP_AP_IoctlHandle().
 int open_additional_net_device(NetDevice *, u32 open, u32 close, const char *caller);
 int close_additional_net_device(NetDevice *, u32 close);
 void remove_additional_net_device(VSMP_ADAPTER *, WDEV *);

@@ -11,6 +11,7 @@ void APMlmePeriodicExec(VSMP_ADAPTER *); // called once a second
 void Bss2040CoexistTimeOut(void *, void *context, void *, void *timer);
 
 // Switches on all configured receive paths. After 20 ms, or 300 ms if at most 50 frames were sent in the last second,
-// APAsicRxAntEvalTimeout() switches back to the paths in RxAntPath.
+// APAsicRxAntEvalTimeout() switches back to the number of paths in RxAntPath. AsicEvaluateRxAnt() never calls this
+// function on the QL5290, whose hif_type is HIF_QL.
 void APAsicEvaluateRxAnt(VSMP_ADAPTER *);
 void APAsicRxAntEvalTimeout(VSMP_ADAPTER *);

@@ -31,9 +31,10 @@ void count_received_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const
 
 // --- forwarding from station to station -----------------------------------------------------------------------------
 
-// Sends a copy of a station's frame to another station, or to all stations. While more than 1,000 frames wait in the
-// fast path, the copy is dropped. Nothing else slows down stations that send each other more than the channel can
-// carry, and the 802.1X authentication of another station would wait too long behind their frames.
+// Sends a copy of a station's frame to another station, or to all stations. The copy is dropped while a channel switch
+// pauses transmission, or while more than 1,000 frames wait in the fast path. Without this limit, nothing would slow
+// down stations that send each other more than the channel can carry, and the 802.1X authentication of another station
+// would wait too long behind their frames.
 void forward_frame_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 max_waiting = 1000;
@@ -104,9 +105,10 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 
 // --- checking the sender --------------------------------------------------------------------------------------------
 
-// True: the entry belongs to a station of another BSS than "bssid", to which a frame with the station's address was
-// sent. Either the station has moved to the other BSS, or another device has joined there with its address. The sender
-// is then deauthenticated, so that it joins again. Otherwise it would get no data any more.
+// True: the entry belongs to a station of another BSS than "bssid". The callers have received a frame to "bssid" that
+// has the station's address as sender. Either the station has moved to this BSS, or another device has joined there
+// with the station's address. The sender is then deauthenticated, so that it joins again. Otherwise it would get no
+// data any more.
 bool is_on_other_bss(const MAC_TABLE_ENTRY *entry, const u8 *bssid)
 {
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->wdev && !same_address(entry->wdev->bssid, bssid);

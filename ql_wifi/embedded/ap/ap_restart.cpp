@@ -42,8 +42,8 @@ void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     msleep(time_to_send_ms);
 }
 
-// Values of IsRestarting: which kind of thread runs a restart. Private commands run one at a time, and so do the
-// commands of the queue. So at most two restarts can meet, one of each kind.
+// Values of IsRestarting: which kind of thread holds a RestartLock. Private commands run one at a time, and so do the
+// commands of the queue. So at most two threads can need the lock at the same time, one of each kind.
 enum : u8 { NO_RESTART, RESTART_BY_QUEUE, RESTART_BY_COMMAND };
 
 RestartLock::RestartLock(VSMP_ADAPTER *pAd)
@@ -70,8 +70,8 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (is_band_off_or_switching(pAd, wdev))
         return TRUE;
-    // Not done in APStopByRf(): during a channel switch, the band already has its new channel there, which may still
-    // need a CAC.
+    // This call is not part of APStopByRf(), because that function also runs after radar. The radio would then be tuned
+    // back to the channel that radar has closed.
     end_scan_and_tune_back(pAd, wdev);
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
@@ -86,7 +86,7 @@ int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
     if (is_band_off_or_switching(pAd, wdev))
         return TRUE;
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // if the firmware refuses, the BSS counts as closed, too
+    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the BSS counts as closed even if the firmware refuses the command
     ignore_failure(WifiSysClose(pAd, wdev));
     start_bss_on_running_card(pAd, idx);
     return check_wdev_accepted_by_fw(pAd, wdev) == STATUS_OK;

@@ -6,9 +6,10 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Held during a restart. If a private command and the thread of the command queue begin restarts at the same time, the
-// second one waits for the first: for 10 s at most, or for 3 s in the command queue, which also handles radar. A
-// restart within a restart does not wait.
+// Held while a thread starts, stops or restarts interfaces, or switches a channel. If a private command and the thread
+// of the command queue do so at the same time, the second one waits for the first: for 10 s at most, or for 3 s in the
+// command queue, which also handles radar. After this time, the second one continues anyway. A thread that already
+// holds the lock does not wait.
 class RestartLock {
   public:
     explicit RestartLock(VSMP_ADAPTER *);
@@ -23,7 +24,8 @@ class RestartLock {
 // Restarts all BSSs of the interface's band. Does nothing while the band is off or switches its channel: the next start
 // then applies all settings. Returns FALSE if the firmware refused one of the BSSs.
 int restart_band_of(VSMP_ADAPTER *, const WDEV *);
-// Restarts only this BSS. Returns FALSE if the firmware refused it.
+// Restarts only this BSS. Does nothing while its band is off or switches its channel. Returns FALSE if the firmware
+// refused the BSS.
 int restart_bss(VSMP_ADAPTER *, u32 idx);
 // Ends a scan of the interface's band, and returns the radio to the operating channel.
 void end_scan_and_tune_back(VSMP_ADAPTER *, const WDEV *);

@@ -261,7 +261,7 @@ void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
         info->chanbusytime = u32(u64(busy) * 100 / listened_ms);
         info->Measured = TRUE;
     }
-    // During a scan, ScanCtrl.Channel is already the next channel.
+    // During a normal scan (ap_scan.cpp), ScanCtrl.Channel is already the next channel.
     begin_busy_time_measurement(pAd, pAd->ScanCtrl.Channel);
 }
 
@@ -374,9 +374,9 @@ static void end_channel_selection_scan(VSMP_ADAPTER *pAd)
     scan_ch_restore(pAd, OPMODE_AP, requesting_wdev(pAd));
 }
 
-// Switches the band if another channel is better. The radio returns to its operating channel before the selection,
-// because the selection may change the second segment of 80+80 MHz (vht_cent_ch2). Otherwise, the radio would return to
-// the new segment, on which no CAC has run.
+// Switches the band if another channel is better, and no client link needs the present channel. The radio returns to
+// its operating channel before the selection, because the selection may change the second segment of 80+80 MHz
+// (vht_cent_ch2). Otherwise, the radio would return to the new segment, on which no CAC has run.
 static void finish_channel_selection(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -434,7 +434,7 @@ static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         pAd, wdev, supports_band(*wdev, TRUE) && (is_5g_channel(wdev->channel) || !supports_band(*wdev, FALSE)));
     log_candidate_channel_count(ctrl, "AutoChSelScanStart", LOG_ERROR);
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    // If this fails, the radio still sends no beacons while it is on another channel.
+    // If this command fails, the radio still sends no beacons while it is on another channel.
     ignore_failure(AsicDisableBcnSntReq(pAd, wdev));
     ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, -1);
     AutoChSelScanNextChannel(pAd);

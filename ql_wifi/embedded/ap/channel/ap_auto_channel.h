@@ -9,7 +9,8 @@ struct CHANNELINFO;
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Measures all channels of the band, and returns the best one. 0: no channel can be selected. algorithm: CHOOSE_*
+// Measures the channels of the band, and returns the best one. With CHOOSE_ANY on 5 GHz, measures nothing and returns a
+// random channel. 0: no channel can be selected. algorithm: CHOOSE_*
 u8 APAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g);
 // Implements APAutoSelectChannel() for this chip.
 u8 QLAPAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g);
@@ -20,10 +21,10 @@ void AutoChSelUpdateChannel(VSMP_ADAPTER *, u8 channel, u8 is_5g); // sets the c
 void AutoChSelSwitchChannel(VSMP_ADAPTER *, const CHANNELINFO &, u8 scan);
 
 // --- selection during a normal scan (ap_scan.cpp) -------------------------------------------------------------------
-void APAutoChannelInit(VSMP_ADAPTER *, WDEV *); // clears the results of the last selection
+void APAutoChannelInit(VSMP_ADAPTER *, WDEV *); // clears the last results, and begins to measure the first channel
 // Stores the measurement of this channel, and begins the measurement of the next channel.
 void UpdateChannelInfo(VSMP_ADAPTER *, u8 channel, u32 algorithm, WDEV *);
-// Adds the BSS of a received beacon to the results. Each BSS counts once for its channel.
+// Adds the BSS of a beacon to the results if the beacon was received on the measured channel. Each BSS counts once.
 void store_bss_heard_on_channel(VSMP_ADAPTER *, const BCN_IE_LIST *, s8 rssi);
 u8 SelectBestChannel(VSMP_ADAPTER *, u32 algorithm, WDEV *);
 
@@ -32,5 +33,6 @@ void AutoChSelInit(VSMP_ADAPTER *);
 void AutoChSelRelease(VSMP_ADAPTER *);
 int AutoChSelScanStart(VSMP_ADAPTER *, WDEV *); // returns FALSE if no scan can begin now
 int AutoChSelScanRunning(VSMP_ADAPTER *);
-// Called once a second. Starts a channel selection each time ACSCheckTime has passed.
+// Called once a second. Starts a channel selection each time ACSCheckTime has passed, unless the band has associated
+// stations, or a client link that needs the channel. Also starts cancelled selections again.
 void AutoChannelSelCheck(VSMP_ADAPTER *);

@@ -317,7 +317,7 @@ static constexpr StateMachineRow kRows[] = {
     {BGND_SCAN_STATE_RUNNING, BGND_SCAN_MSG_WAIT_RUNNING, BackgroundScanWaitAction},
     {BGND_SCAN_STATE_PARTIAL, BGND_SCAN_MSG_START, BackgroundScanPartialAction},
     {BGND_SCAN_STATE_PARTIAL, BGND_SCAN_MSG_CANCEL, BackgroundScanCancelAction},
-    // Another BSS has started during the CAC: the CAC begins again.
+    // A second request during the CAC, for example because another interface has started: the CAC begins again.
     {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_START, DfsZeroWaitStartAction},
     {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_STOP, DfsZeroWaitStopAction},
 };

@@ -31,7 +31,8 @@ struct ScanRange {
 };
 
 // Returns the channels to scan, as indexes into the channel list: the centre of the 40 MHz block, and five channels on
-// each side. p: index of the primary channel, n: number of channels, above: side of the secondary channel.
+// each side. p: index of the primary channel, n: number of channels, above: true if the secondary channel is above the
+// primary channel.
 ScanRange coex_scan_range(s32 p, s32 n, bool above)
 {
     ScanRange r;
@@ -94,8 +95,8 @@ void fall_back_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
     HcBbpSetBwByChannel(pAd, BW_20, wdev->channel);
 }
 
-// Enables the DMA rings, which are otherwise off until the start is complete. The scan needs them to receive the
-// beacons of other networks.
+// Enables interrupts and the DMA rings, which are otherwise off until the start is complete. The scan needs them to
+// receive the beacons of other networks.
 void enable_rx_and_tx_for_scan(VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) {

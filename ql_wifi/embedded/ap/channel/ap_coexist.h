@@ -1,4 +1,5 @@
-// 20/40 MHz coexistence on 2.4 GHz: BSSs use 40 MHz only if a scan finds no other network that this would disturb.
+// 20/40 MHz coexistence on 2.4 GHz: a scan for other networks decides whether the BSSs may use 40 MHz, or have to fall
+// back to 20 MHz.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,11 +7,13 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Scans for up to 3.3 s, and falls back to 20 MHz if 40 MHz would disturb other networks. May sleep.
+// Scans for up to 3.3 s, and falls back to 20 MHz if 40 MHz would disturb other networks, and more access points were
+// found than BssCoexApCntThr. A scan of the last 5 s is not repeated. May sleep.
 void APOverlappingBSSScan(VSMP_ADAPTER *, WDEV *);
 
 struct COEX_RANGE { // indexes into the channel list
     u8 control, secondary, first, last;
 };
-// Returns FALSE if the channel is not in the channel list.
+// Returns in COEX_RANGE which channels a BSS with 40 MHz on "channel" affects. FALSE: the channel is not in the channel
+// list.
 int GetBssCoexEffectedChRange(VSMP_ADAPTER *, WDEV *, COEX_RANGE *, u8 channel);

@@ -35,7 +35,7 @@ void update_greenap_on_all_bands(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl)
 
 // --- stations that need only one receive chain ----------------------------------------------------------------------
 struct BEAMFORMING {
-    bool by_explicit, by_implicit; // configured explicit and implicit beamforming
+    bool by_explicit, by_implicit; // true: explicit or implicit beamforming is configured
 };
 
 bool is_legacy_greenap_station(u8 mode, const BEAMFORMING &bf)
@@ -136,7 +136,8 @@ void greenap_exit(VSMP_ADAPTER *pAd, WDEV *wdev, GREENAP_CTRL *ctrl)
     greenap_on_off_by_band(pAd, HcGetBandByWdev(wdev), IsHcGreenAPActiveByWdev(wdev), false);
 }
 
-// Switches Green AP on or off. While it is suspended, the setting is only stored, and greenap_resume() applies it.
+// Switches Green AP on or off. While Green AP is suspended, only stores the setting, which greenap_resume() then
+// applies.
 void greenap_proc(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u8 on)
 {
     BhLock guard{ctrl->lock};

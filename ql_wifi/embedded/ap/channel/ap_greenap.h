@@ -22,7 +22,7 @@ void enable_greenap(VSMP_ADAPTER *, u8 band);
 void disable_greenap(VSMP_ADAPTER *, u8 band);
 void greenap_show(VSMP_ADAPTER *, const GREENAP_CTRL *);
 
-// Allows Green AP while BSSs are up and no client link is up.
+// Sets greenap_allow: TRUE while a BSS is up and no client link is up.
 void greenap_check_allow_status(VSMP_ADAPTER *, GREENAP_CTRL *);
 void greenap_check_peer_connection_status(VSMP_ADAPTER *, u8 band, u8 was_active, u8 allowed);
 void greenap_exit(VSMP_ADAPTER *, WDEV *, GREENAP_CTRL *);

@@ -68,8 +68,8 @@ void deauth_and_narrow_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-// Narrows the first band's BSSs to 20 MHz. If a BSS already uses 20 MHz, the command thread selects another channel.
-// The load is not measured until a BSS was narrowed, or until the command thread has finished.
+// Narrows the first band's BSSs to 20 MHz. If a BSS already uses 20 MHz, the command thread selects another channel for
+// the band. The load is not measured until a BSS was narrowed, or until the command thread has finished.
 void narrow_bsses_or_rescan(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
 {
     load->FlgQloadAlarm = TRUE;
@@ -116,8 +116,8 @@ void trigger_load_alarm_if_busy(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_bus
 }
 
 // --- measurement on one band ----------------------------------------------------------------------------------------
-// Begins a measurement period, and returns the length of the last one in ms. If this length has changed, the threshold
-// of the alarm changes with it.
+// Begins a measurement period, and returns the length of the last period in ms, or the beacon period if this length is
+// not known. If the length has changed, the threshold of the alarm changes with it.
 u32 begin_load_period(const VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u32 now)
 {
     constexpr u32 tick_ms = 10;
@@ -197,7 +197,7 @@ void QBSS_LoadInit(VSMP_ADAPTER *pAd)
 
 void QBSS_LoadUpdate(VSMP_ADAPTER *pAd, u32 now)
 {
-    BhOff guard; // the beacon tasklet and a thread call this function
+    BhOff guard; // the beacon tasklet must not run this function while HwCtrlHandleUpdateBeacon() runs it in a thread
     QLOAD_CTRL *first = HcGetQloadCtrl(pAd);
     if (!pAd->CommonCfg.dbdc_mode) {
         update_channel_load(pAd, first, FIRST_BAND, HcGetBwByRf(pAd, HcGetRadioRfIC(pAd)) > BW_20, now);

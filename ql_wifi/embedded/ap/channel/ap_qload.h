@@ -8,7 +8,7 @@ struct VSMP_ADAPTER;
 struct QLOAD_CTRL;
 
 void QBSS_LoadInit(VSMP_ADAPTER *);
-void QBSS_LoadUpdate(VSMP_ADAPTER *, u32 now); // called for each beacon; now: ticks, or 0 if not known
+void QBSS_LoadUpdate(VSMP_ADAPTER *, u32 now); // called once per beacon period; now: ticks, or 0 if not known
 void QBSS_LoadStatusClear(VSMP_ADAPTER *, u8 channel);
 // Writes the BSS Load element. Returns its length of 7 bytes, or 0 while the measurement is off.
 u32 QBSS_LoadElementAppend(VSMP_ADAPTER *, u8 *out, const QLOAD_CTRL *);

@@ -93,7 +93,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE; // from here on, the state machine has to end the scan
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    // If this fails, the radio still sends no beacons while it is on another channel.
+    // If this command fails, the radio still sends no beacons while it is on another channel.
     ignore_failure(AsicDisableBcnSntReq(pAd, wdev));
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     if (!partial.bScanning || !partial.LastScanChannel)
@@ -109,8 +109,8 @@ bool is_scanning_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->ApScanRunning && HcGetBandByWdev(scanning_wdev(pAd)) == HcGetBandByWdev(wdev);
 }
 
-// Both state machines that scan get the message, since the request for a scan may still be in the queue. A state
-// machine that is not scanning ignores the message.
+// Sends the cancel message to both state machines that scan, since the request for a scan may still be in the queue. A
+// state machine that is not scanning ignores the message.
 bool ApCancelScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;

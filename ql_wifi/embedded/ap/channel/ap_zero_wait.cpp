@@ -25,7 +25,7 @@ void clear_zero_wait_request(VSMP_ADAPTER *pAd)
     pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
 }
 
-// True: a client link uses the 5 GHz radio. On another channel it would lose its root access point.
+// True: a client link uses the 5 GHz radio. On another channel, the link would lose its root access point.
 static bool has_client_link_on_5g(VSMP_ADAPTER *pAd)
 {
     return std::any_of(std::begin(pAd->ApCfg.ApCliTab), std::end(pAd->ApCfg.ApCliTab), [](const APCLI_ENTRY &link) {
@@ -74,7 +74,8 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const RxPathLock guard(scan);
     const bool is_wanted = pAd->DfsParameter.ZeroWaitState == CAC && scan.ZeroWaitCh;
-    if (!is_wanted || !may_move_rx_path(pAd)) // another event has cancelled the CAC, or the radio is off
+    // another event has cancelled the CAC, a factory test runs, or the radio is off
+    if (!is_wanted || !may_move_rx_path(pAd))
         return;
     if (scan.IsRxPathAway)
         end_off_channel_cac(pAd, __func__);
@@ -96,7 +97,7 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 void DfsZeroWaitTimeout(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
-    if (pAd->DfsParameter.ZeroWaitState != CAC) // radar has just ended the CAC
+    if (pAd->DfsParameter.ZeroWaitState != CAC) // another event, for example radar, has just ended the CAC
         return;
     pAd->DfsParameter.ZeroWaitState = DFS_OFF_CHNL_CAC_TIMEOUT;
     LOG(LOG_SEC, LOG_TRACE, "%s: Status=%d", __func__, DFS_OFF_CHNL_CAC_TIMEOUT);
@@ -140,7 +141,8 @@ void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 }
 
 // --- start of the band ----------------------------------------------------------------------------------------------
-// True: the channel needs a CAC, and the second receive path can run it. This path receives 80 MHz at most.
+// True: the channel needs a CAC, is not in a non-occupancy period, and the second receive path can run the CAC. This
+// path receives 80 MHz at most.
 static bool can_run_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 width = max_bandwidth_on_5g(pAd);

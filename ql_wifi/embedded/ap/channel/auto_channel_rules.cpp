@@ -36,8 +36,8 @@ void add_interference(const CHANNEL_CHOICE &choice, s32 at, u32 dirt)
         choice.channels[u32(at)].Dirty += dirt;
 }
 
-// Returns the first channel that is not on the skip list, from a random position on. If all are on the list, returns
-// the last one that was tried.
+// Returns the first channel that is not on the skip list, from a random position on. If all channels are on the skip
+// list, returns the last channel that was tried.
 u8 random_fallback_channel(const CHANNEL_CHOICE &choice, const char *line)
 {
     const u32 num = u32(choice.channels.size());
@@ -113,7 +113,8 @@ void add_interference_of_bss(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
             add_interference(choice, at - i, by_distance[i - 1]);
 }
 
-constexpr u32 FALSE_CCA_LIMIT = 100; // channels above this limit are selected only if no other is left
+// highest FalseCCA of a good channel; channels above this limit are selected only if no other channel is left
+constexpr u32 FALSE_CCA_LIMIT = 100;
 
 struct SECONDARY_CHANNELS { // possible secondary channels for 40 MHz
     const CHANNELINFO *at[2];
@@ -210,7 +211,7 @@ u32 group_by_centre_channel(const CHANNEL_CHOICE &choice, CHANNEL_GROUPS *groups
     return num;
 }
 
-u8 random_candidate_channel(const CHANNEL_CHOICE &choice) // used if no channel was measured
+u8 random_candidate_channel(const CHANNEL_CHOICE &choice) // used if no candidate was measured
 {
     const u32 num = u32(choice.channels.size());
     for (u32 i = 0; i < num; i++) {

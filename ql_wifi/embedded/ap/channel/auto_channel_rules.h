@@ -17,7 +17,7 @@ struct CHANNEL_CHOICE {
     u8 is_40mhz_operating, operating_ext_cha;
 };
 
-// Both return the selected channel. 0: no channel can be selected.
+// Both return the selected channel. If no channel meets the rules, they return a random one. 0: "channels" is empty.
 u8 choose_channel_by_ap_count(const CHANNEL_CHOICE &);
 u8 choose_channel_by_false_cca(const CHANNEL_CHOICE &);
 
@@ -27,5 +27,6 @@ struct BUSY_TIME_CHOICE {
 };
 BUSY_TIME_CHOICE choose_channel_by_busy_time(const CHANNEL_CHOICE &, bool is_split);
 
-// True: the channel can be selected. Only such channels are measured.
+// True: the channel can be used with the configured width. A normal scan measures all channels, but the other
+// selections measure only channels for which this is true.
 inline bool is_candidate(const CHANNELINFO &info) { return !info.SkipChannel && info.BwCap; }

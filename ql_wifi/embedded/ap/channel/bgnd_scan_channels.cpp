@@ -16,8 +16,8 @@ static bool is_on_bgnd_scan_skip_list(const BGND_SCAN_CTRL &scan, u8 channel)
     return std::find(scan.SkipChannel, end, channel) != end;
 }
 
-// Builds the list anew for each scan, since region, radar and settings change it. On 5 GHz, the scan uses the greatest
-// width of our interfaces, 80 MHz at most.
+// Builds the list anew for each scan, since the region and the settings may have changed. On 5 GHz, the scan uses the
+// greatest configured width of our interfaces, 80 MHz at most.
 void BuildBgndScanChList(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;

@@ -72,7 +72,7 @@ int move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, lines.notice, NOTIFY_AWAY, 1);
     scan.IsRxPathAway = TRUE;
-    // Only a notification: the receive path moves even if this fails.
+    // This command only notifies the firmware: the receive path moves even if the command fails.
     ignore_failure(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY));
     BfSwitch(pAd, FALSE);
     set_configured_mu_mimo_enabled(pAd, false);
@@ -134,7 +134,8 @@ static u8 active_beamforming_mode(VSMP_ADAPTER *pAd, u8 wcid)
 }
 
 // Switches beamforming of all stations off or on. Off: stores each station's mode in BfState, and ends its beamforming.
-// This is repeated when a station joins during a scan, and keeps the stored modes. On: restores the stored modes.
+// This is repeated when a station joins during a CAC for zero wait, and keeps the modes that are already stored. On:
+// restores the stored modes.
 void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
 {
     for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {
@@ -146,11 +147,11 @@ void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
             LOG(LOG_SEC, LOG_TRACE, mark == BF_IMPLICIT ? "%s():Enable wcid %d iBF!\n" : "%s():Enable wcid %d eBF!\n",
                 __func__, wcid);
             if (CmdTxBfTxApplyCtrl(pAd, wcid, mark == BF_EXPLICIT, mark == BF_IMPLICIT, FALSE, FALSE) == STATUS_OK)
-                mark = BF_NONE; // if refused, the next call with "on" tries again
+                mark = BF_NONE; // if the firmware refuses, the next call with "on" tries again
         } else if (const u8 now = on ? u8(BF_NONE) : active_beamforming_mode(pAd, wcid)) {
             mark = now;
             LOG(LOG_SEC, LOG_TRACE, "%s():Disable wcid %d BF!\n", __func__, wcid);
-            // If the firmware refuses, the station is still beamformed, but one path is missing.
+            // If the firmware refuses, frames to the station are still beamformed, although antennas are missing.
             ignore_failure(CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE));
         }
     }

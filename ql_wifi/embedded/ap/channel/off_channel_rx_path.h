@@ -7,8 +7,8 @@
 
 struct VSMP_ADAPTER;
 
-// Held while a thread uses the second receive path: the management task, which tunes it to other channels, or a thread
-// that returns it to the operating channel.
+// Held while a thread uses the second receive path. The management task tunes this path to other channels. Other
+// threads may return the path to the operating channel.
 class RxPathLock {
   public:
     explicit RxPathLock(BGND_SCAN_CTRL &its_scan) : scan(its_scan) { down(scan.RxPathSemaphore); }
