@@ -84,7 +84,8 @@ static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wante
     return FALSE;
 }
 
-// Disconnects the client link, which then joins again. The link announces its channel width only when it joins.
+// If the command was entered on the device of a client link, disconnects the link, which then joins again. A link
+// announces its channel width only when it joins.
 static void disconnect_link_of_request(VSMP_ADAPTER *pAd)
 {
     if (const APCLI_ENTRY *link = link_of_request(pAd))
@@ -150,7 +151,7 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         wlan_config_set_vht_bw(wdev, bw);
         wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
     } else if (!apply_width_or_offset_setting<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
-        common = wlan_config_get_vht_bw(wdev); // the new width, if the band has started with it
+        common = wlan_config_get_vht_bw(wdev); // the old width, or the new one if the band was already restarted
         return FALSE;
     } else {
         disconnect_link_of_request(pAd);

@@ -42,8 +42,8 @@ static bool shares_radio_that_is_off(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
 
 // On a card with one radio, gives client links the mode of the main BSS when it changes the band. True: the links
-// change their band, too. With modes of the old band, a link would be ignored on the new band: a link with 40 MHz
-// beside BSSs with 20 MHz then tuned the radio between two channels.
+// change their band, too. A link with a mode of the old band would be ignored when the width of the new band is set. If
+// the link used 40 MHz and the BSSs 20 MHz, the radio would be tuned back and forth between two channels.
 static bool move_links_to_main_bss_band(VSMP_ADAPTER *pAd)
 {
     const u8 mode = pAd->ApCfg.MBSSID[0].wdev.PhyMode;
