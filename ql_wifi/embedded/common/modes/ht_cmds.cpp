@@ -187,7 +187,7 @@ static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
     on = u8(parse_number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
     const int taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
-    // Beacons request that stations scan for neighbouring BSSs only if this setting is on.
+    // Only if this setting is on, 2.4 GHz beacons announce that the BSS supports 20/40 MHz coexistence management.
     return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken;
 }
 
