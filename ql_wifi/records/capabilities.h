@@ -1,4 +1,4 @@
-// HT and VHT capabilities: the bodies of their elements in 802.11 frames, and the CapFlags of a peer.
+// HT and VHT capabilities: the bodies of HT and VHT elements in 802.11 frames, and the CapFlags of a peer.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -22,7 +22,7 @@ enum : u16 { HT_EXT_MCS_FEEDBACK = 0x0300, HT_EXT_HTC = 0x0400, HT_EXT_RD_RESPON
 struct HT_CAPABILITY {
     le16 Info;     // HT_CAP_*
     u8 Parm;       // HT_PARM_*
-    u8 MCSSet[16]; // one bit for each MCS that the device receives, then its highest receive rate
+    u8 MCSSet[16]; // one bit for each MCS that the device receives, followed by the device's highest receive rate
     le16 ExtInfo;  // HT_EXT_*
     le32 TxBFCap;
     u8 AntSel;
@@ -74,7 +74,8 @@ WIRE_SIZE(VHT_OPERATION, 5);
 
 enum : u32 { // MAC_TABLE_ENTRY::CapFlags: features that can be used with a peer
     STA_CAP_WMM = 0x1,
-    // Two frames aggregated in a format of the chip's former vendor, at CCK and OFDM rates. The order bit marks them.
+    // The peer may send two frames as one, in a format of the chip's former vendor, at CCK and OFDM rates. The order
+    // bit marks such frames.
     STA_CAP_AGGREGATION = 0x2,
     STA_CAP_PIGGYBACK = 0x4,
     STA_CAP_AMSDU = 0x8,

@@ -1,4 +1,5 @@
-// The channels that the configured regions allow, with their limits and their state for radar and neighbours.
+// The channels that the configured regions allow, with their limits, their radar state and their use by neighbouring
+// BSSs.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,7 +7,7 @@
 constexpr u32 MAX_CHANNEL_ENTRIES = 59;
 
 constexpr u8 LAST_2G_CHANNEL = 14;
-// The argument may be a 20 MHz channel or a centre channel.
+// channel: a 20 MHz channel or a centre channel.
 constexpr bool is_5g_channel(u32 channel) { return channel > LAST_2G_CHANNEL; }
 
 enum : u32 { // CHANNEL_ENTRY::Flags
@@ -18,17 +19,19 @@ enum : u32 { // CHANNEL_ENTRY::Flags
     CHANNEL_160M_CAP = 0x100,
 };
 
-// CHANNEL_ENTRY::bEffectedChannel: a neighbouring BSS uses the channel as the secondary channel of its 40 MHz, as its
-// primary channel with HT, or as its channel without HT. BSSs of ours with 40 MHz could disturb it.
+// Bits of CHANNEL_ENTRY::bEffectedChannel: how a neighbouring BSS uses the channel, which our 40 MHz BSSs could
+// disturb. OBSS_SECONDARY: as the secondary channel of its 40 MHz. OBSS_HT: as the primary channel of an HT BSS.
+// OBSS_LEGACY: as the channel of a BSS without HT.
 enum : u8 { OBSS_SECONDARY = 0x1, OBSS_HT = 0x2, OBSS_LEGACY = 0x4 };
 
 struct CHANNEL_ENTRY {
-    u16 NonOccupancy; // seconds that are left of the non-occupancy period after radar
+    u16 NonOccupancy; // seconds that are left of the non-occupancy period after radar; 0: no such period
     u8 Channel;
     u8 bEffectedChannel; // OBSS_*, from the latest scan for overlapping BSSs
-    s8 Power, Power2;    // for two groups of antenna chains. Always 0, because nothing fills the table TxPower
-    u8 MaxTxPwr;         // dBm, sent in the Country element
-    u8 DfsReq;           // 1: the channel requires radar detection
+    // Transmit power for two groups of antenna chains. Always 0, because nothing fills the table TxPower.
+    s8 Power, Power2;
+    u8 MaxTxPwr; // dBm, sent in the Country element
+    u8 DfsReq;   // 1: the channel requires radar detection
     u8 PowerData[4];
     u32 Flags; // CHANNEL_*
 };
@@ -49,9 +52,12 @@ struct Channels {
     u8 ChannelListNum2G;                  // number of 2.4 GHz channels, and so the index of the first 5 GHz channel
     u8 ChannelListEnd5G;                  // index behind the last 5 GHz channel, or 0 without 5 GHz channels
     const CH_DESC *pChDesc2G, *pChDesc5G; // channels of the configured regions
-    u8 CoexFallbackTo20;                  // 1: the 2.4 GHz BSSs use 20 MHz instead of 40 MHz because of another BSS
-    u32 CoexFallbackTime;                 // tick of the latest fallback to 20 MHz
-    u8 RegulatoryClass[16]; // rows of USARegulatoryInfo or JapanRegulatoryInfo that limit the transmit power; 0: none
-    u8 DetectOverlappingPeriodicRound; // set to 31 by a fallback to 20 MHz, and not used otherwise
-    u8 ChannelSetBusy;                 // 1: a band is changing its channel, and client links wait for the end
+    u8 CoexFallbackTo20; // 1: the 2.4 GHz BSSs use 20 MHz instead of 40 MHz because of another BSS or a station
+    // Tick at which Handle_BSS_Width_Trigger_Events last selected 20 MHz. Nothing reads this field.
+    u32 CoexFallbackTime;
+    // Numbers of rows in USARegulatoryInfo or JapanRegulatoryInfo that limit the transmit power. The driver never sets
+    // these numbers. They stay 0, which means no limit.
+    u8 RegulatoryClass[16];
+    u8 DetectOverlappingPeriodicRound; // set to 31 by Handle_BSS_Width_Trigger_Events. Nothing reads this field
+    u8 ChannelSetBusy;                 // 1: vsmp_set_channel is switching a band to another channel
 };

@@ -13,8 +13,9 @@ enum : u8 { // where the image is stored: E2P_*_MODE
     E2P_BIN_MODE = 4,    // an image file, or an image that exists only in memory
 };
 
-enum : u8 {              // bits of e2p_source: where the image in memory came from
-    E2P_SRC_EFUSE = 0x1, // beside another bit: factory calibration from the eFuse was merged into that image
+enum : u8 { // bits of e2p_source: where the image in memory came from
+    // Alone: the image is from the eFuse. With another bit: only factory calibration in the image is from the eFuse.
+    E2P_SRC_EFUSE = 0x1,
     E2P_SRC_FLASH = 0x2,
     E2P_SRC_EEPROM = 0x4,
     E2P_SRC_BIN = 0x8,
@@ -22,46 +23,48 @@ enum : u8 {              // bits of e2p_source: where the image in memory came f
 
 enum : u8 { // where the firmware reads its part of the image
     EFUSE_MODE_OWN = 1,
-    EFUSE_MODE_BUFFER = 2, // the firmware receives its part of e2p_buffer from the driver
+    EFUSE_MODE_BUFFER = 2, // the driver sends this part of e2p_buffer to the firmware
 };
 
-enum : u16 { // offsets of the words that the driver reads when the card opens
+enum : u16 { // byte offsets of words in the EEPROM image
     E2P_CHIP_ID = 0x00,
     E2P_VERSION = 0x02, // low byte: release, high byte: version
     E2P_MAC_ADDRESS = 0x04,
-    E2P_ANTENNA = 0x34, // four bits each, from bit 0: RX paths, TX paths, RF IC type; bits 12 and 13: board type
+    // Bits 0 to 3: number of RX paths. Bits 4 to 7: number of TX paths. Bits 8 to 11: RF IC type. Bits 12 and 13: board
+    // type.
+    E2P_ANTENNA = 0x34,
     E2P_NIC_CONFIG = 0x36,
     E2P_COUNTRY_REGION = 0x38,
     E2P_CAL_FLAGS = 0x52,
 };
 enum : u16 { E2P_CAL_PRECAL = 0x4, E2P_CAL_PA_TRIM = 0x8 }; // bits of the word E2P_CAL_FLAGS
 
-// Offsets and sizes of the stored calibration, the same in the flash and in the calibration file. The first EEPROM_SIZE
-// bytes belong to the image. Then follow 34 DCOC results and 47 DPD results, one for each calibrated frequency, and the
-// pre-calibration data.
+// Offsets and sizes of the stored calibration, counted from the beginning of a card's data in the flash or in the
+// calibration file. The first EEPROM_SIZE bytes belong to the image. Then follow 34 DCOC results and 47 DPD results,
+// one for each calibrated frequency, and the pre-calibration data.
 constexpr u32 CAL_DCOC_OFFSET = EEPROM_SIZE, CAL_DCOC_SIZE = 34 * 256;
 constexpr u32 CAL_DPD_OFFSET = CAL_DCOC_OFFSET + CAL_DCOC_SIZE, CAL_DPD_SIZE = 47 * 216;
-constexpr u32 CAL_DPD_1_SIZE = 36 * 216; // size of the results in CalDpdBuffer1; all others are in CalDpdBuffer2
+constexpr u32 CAL_DPD_1_SIZE = 36 * 216; // CalDpdBuffer1 contains the first 36 DPD results, CalDpdBuffer2 the other 11
 constexpr u32 CAL_PRECAL_OFFSET = CAL_DPD_OFFSET + CAL_DPD_SIZE, CAL_PRECAL_SIZE = 0x4000;
 constexpr u32 CAL_BUFFER_SIZE = 9216;
 static_assert(CAL_PRECAL_OFFSET == 19880);
 
 struct EepromState {
-    u8 E2pAccessMode;            // E2P_*_MODE from the profile, or the default store
+    u8 E2pAccessMode;            // configured store: E2P_*_MODE from the profile, or the default store
     u8 e2p_cur_mode;             // E2P_*_MODE in use. After the image was loaded from the eFuse, this is E2P_BIN_MODE
     u8 e2p_source;               // E2P_SRC_*; 0: no image was loaded yet
     const char *e2p_source_name; // "EFUSE", "Default bin", the path of an image file, or null
-    u8 e2p_load_failed; // 1: the store could not be read for lack of memory. e2p_buffer may differ from the store
+    u8 e2p_load_failed;          // 1: the store was not read for lack of memory. e2p_buffer may differ from the store
     u8 efuse_present;
     u32 efuse_buffer_mode; // EFUSE_MODE_*
-    u8 e2p_addr_width;     // 6 or 8: address bits for a word of the serial EEPROM
-    u32 flash_offset;      // offset of this card's part of the flash
+    u8 e2p_addr_width;     // number of address bits for a word of the serial EEPROM: 6 or 8
+    u32 flash_offset;      // offset in the flash at which this card's data begin
     u8 e2p_buffer[EEPROM_SIZE];
-    u16 EepromVersion; // high byte: release, low byte: version
+    u16 EepromVersion; // high byte: release, low byte: version. Nothing reads this field
     u16 EepromCountryRegion;
 
-    // Stored calibration, only in flash and bin mode. bDCOCReloaded and bDPDReloaded are 1 when the buffers contain all
-    // results of the store.
+    // Stored calibration, loaded only from the flash or the calibration file. bDCOCReloaded and bDPDReloaded are 1 when
+    // the buffers contain all DCOC or DPD results of the store.
     u8 *CalDcocBuffer, *CalDpdBuffer1, *CalDpdBuffer2;
     u8 bDCOCReloaded, bDPDReloaded;
     u8 *PreCalReStoreBuffer; // CAL_PRECAL_SIZE bytes, or null

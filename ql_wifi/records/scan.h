@@ -22,9 +22,10 @@ struct SCAN_REQ { // body of the message AP_SYNC_MSG_MLME_SCAN_REQ
 };
 static_assert(sizeof(SCAN_REQ) == 41);
 
-struct PARTIAL_SCAN { // a scan in steps of one channel. Between two steps, the radio serves its own channel
+// A scan that visits one channel in each step. Between two steps, the radio is on its operating channel.
+struct PARTIAL_SCAN {
     u8 bScanning;
-    u8 NumOfChannels; // number of channels that are left in this step
+    u8 NumOfChannels; // number of channels that the current step still has to scan: 1 or 0
     u8 LastScanChannel;
     u32 TickCount;
     WDEV *pwdev;
@@ -33,7 +34,7 @@ struct PARTIAL_SCAN { // a scan in steps of one channel. Between two steps, the 
 struct SCAN_CTRL {
     u8 ScanType, BssType;
     u8 Channel;     // channel that is being scanned; 0: no channel is left
-    u8 IsCancelled; // 1: the latest scan was cancelled, because its band restarts or changes its channel
+    u8 IsCancelled; // 1: the latest scan was cancelled before it visited all channels
     u8 SsidLen;
     char Ssid[SSID_LEN_MAX + 1];
     VSMP_TIMER ScanTimer;
@@ -43,7 +44,7 @@ struct SCAN_CTRL {
 struct Scanning {
     SCAN_CTRL ScanCtrl;
     BSS_TABLE ScanTab;
-    WDEV *ScanWdev;    // interface that requested the current or latest scan
-    u32 ApScanRunning; // 1 from the request until the radio is back on its operating channel
-    u32 LastScanTime;  // ticks
+    WDEV *ScanWdev;    // interface for which the current or latest scan runs
+    u32 ApScanRunning; // 1 from the request for a scan until the radio is back on its operating channel
+    u32 LastScanTime;  // tick at which APMlmeScanReqAction last began a scan. Nothing reads this field
 };

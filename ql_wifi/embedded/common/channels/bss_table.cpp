@@ -35,7 +35,8 @@ void clear_bss_entry(BSS_ENTRY *entry)
     entry->Rssi = RSSI_NOT_MEASURED;
 }
 
-// Stores the SSID, unless it is hidden. A hidden network keeps the SSID from an earlier probe response.
+// Stores the SSID, unless the frame hides it. The entry of a hidden network keeps the SSID from an earlier probe
+// response.
 void update_ssid_and_hidden_flag(BSS_ENTRY *entry, const BCN_IE_LIST *list)
 {
     entry->Hidden = TRUE;
@@ -264,8 +265,8 @@ void BssTableDeleteOldest(BSS_TABLE *table)
     BssTableDeleteEntry(table, bssid, oldest->Channel);
 }
 
-// Sorts the entries by RSSI. Entries with equal RSSI get the same order as from an exchange sort, but each entry is
-// copied only once.
+// Sorts the entries by RSSI. An exchange sort first determines the order by indexes. Only then are the entries copied,
+// because they are large.
 void BssTableSortByRssi(BSS_TABLE *table, u8 weakest_first)
 {
     const u32 n = table->BssNr;
@@ -293,7 +294,7 @@ void BssTableSortByRssi(BSS_TABLE *table, u8 weakest_first)
             continue;
         os_move_mem(moved, &table->BssEntry[start], sizeof *moved);
         u32 to = start;
-        while (order[to] != start) { // follows one cycle of entries that replace each other
+        while (order[to] != start) { // moves the entries of one cycle, in which each entry takes the index of the next
             const u8 from = order[to];
             os_move_mem(&table->BssEntry[to], &table->BssEntry[from], sizeof *moved);
             order[to] = u8(to);

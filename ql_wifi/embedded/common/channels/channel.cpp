@@ -15,7 +15,8 @@
 
 #include <cstring>
 
-static constexpr u8 REGION_NUMBER_MASK = 0x7F; // bit 7: the region is fixed by the EEPROM
+// Bit 7 marks a region that is fixed by the EEPROM. Nothing sets this bit.
+static constexpr u8 REGION_NUMBER_MASK = 0x7F;
 
 using ChannelSpan = std::span<const CHANNEL_ENTRY>;
 

@@ -23,9 +23,9 @@ static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
     return FALSE;
 }
 
-// Sets the region of a band. The BSSs keep a channel that the new region lacks until their band restarts: after the
-// command "Channel", or when another BSS comes up. Beacons are updated at once, since they list the region's channels.
-// On 2.4 GHz, beacons may then contain another secondary channel, so the radio is tuned first.
+// Sets the region of a band. The BSSs keep a channel that the new region lacks until their band restarts, for example
+// after the command "Channel" or when another BSS comes up. Beacons are updated at once, since they list the region's
+// channels. On 2.4 GHz, beacons may then contain another secondary channel, so the radio is tuned first.
 static int set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
 {
     if (!VS_CfgSetCountryRegion(pAd, value, band))
@@ -63,7 +63,7 @@ static int restart_band_if_cac_needed(VSMP_ADAPTER *pAd)
 
 // Private command "IEEE80211H": switches the rules for radar on or off. If beacons announce a channel switch, the
 // switch is completed before the rules are switched off. Without the rules, the last beacon of the countdown would no
-// longer trigger it. All beacons are updated, because the power constraint in them belongs to these rules.
+// longer trigger the switch. All beacons are updated, because the power constraint in them belongs to these rules.
 static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 on = os_str_tol(value, nullptr, 10);

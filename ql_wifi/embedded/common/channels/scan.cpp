@@ -98,12 +98,12 @@ void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    // No WPS window waits for this scan, or the partial scan continues.
+    // The WPS timer is not running, or the partial scan continues.
     if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel)
         return;
     if (wsc.WscApCliScanMode)
         LOG(LOG_SEC, LOG_TRACE, "[go_on_with_push_button] %s AP-Client WPS Partial Scan done!!!\n", band_name(wdev));
-    constexpr u32 at_once = 1; // ms. Runs the timer's handler before the scan of another link replaces the results
+    constexpr u32 at_once = 1; // ms. The timer's handler then runs before the scan of another link replaces the results
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 
@@ -133,8 +133,8 @@ bool queue_restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 } // namespace
 
 // Returns the radio to the channel and width that it had before it visited other channels. If the firmware refuses the
-// command, it is repeated every 10 ms, for 200 ms at most. Data frames of the band wait meanwhile, because they would
-// be sent on a wrong channel.
+// command, the driver repeats it every 10 ms, for about 200 ms. Data frames of the band wait meanwhile, because they
+// would be sent on a wrong channel.
 void return_to_operating_channel(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 retry_ticks = 20;
@@ -264,7 +264,8 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
 
     const u8 type = scan_type_for_channel(pAd, scan.Channel);
     VSMPSetTimer(&scan.ScanTimer, scan_dwell_time(pAd, wdev, scan.Channel, type));
-    // Set together with the timer: if a later step fails, the timer's handler still returns the radio.
+    // ApScanRunning and CurrState are set together with the timer: if a later step fails, the timer's handler still
+    // ends the scan.
     pAd->ApScanRunning = TRUE;
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_SCANNING;
     if (type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
@@ -279,7 +280,8 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
         wdev = &pAd->ApCfg.MBSSID[0].wdev;
     return_to_operating_channel(pAd, HcGetBandByWdev(wdev));
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_IDLE;
-    // Cleared first, because the steps below may request another scan. A request is refused while a scan is running.
+    // ApScanRunning is cleared first, because the steps below may request another scan, which is refused while a scan
+    // is running.
     pAd->ApScanRunning = FALSE;
     if (op_mode != OPMODE_AP)
         return TRUE;

@@ -4,21 +4,23 @@
 
 #include "ql_wifi/records/scan.h"
 
-void PartialScanInit(VSMP_ADAPTER *); // ends a partial scan. The next one begins with the first channel
+void PartialScanInit(VSMP_ADAPTER *); // Ends a partial scan. The next partial scan begins with the first channel.
 
-// True: another interface runs a partial scan. Its next step would replace a scan of this interface.
+// True: another interface runs a partial scan. A scan for this interface would then cover only one channel.
 bool is_other_partial_scan_running(const VSMP_ADAPTER *, const WDEV *);
 
-// Tunes the radio to ScanCtrl.Channel and sends probe requests there. Channel 0 ends the scan. wdev: null stands for
-// the first BSS.
+// Tunes the radio to ScanCtrl.Channel and, unless the scan of this channel is passive, sends probe requests. If
+// ScanCtrl.Channel is 0, ends the scan. wdev: null stands for the first BSS.
 void ScanNextChannel(VSMP_ADAPTER *, u8 op_mode, WDEV *);
-// Ends a scan: returns to the operating channel and enables beacons.
+// Ends a scan: returns to the operating channel and enables beacons. If the scan was for a channel selection, restarts
+// the band on the best channel instead.
 int scan_ch_restore(VSMP_ADAPTER *, u8 op_mode, WDEV *);
 // Ends an off-channel period: returns the radio to its operating channel and width.
 void return_to_operating_channel(VSMP_ADAPTER *, u8 band);
 int scan_active(VSMP_ADAPTER *, u8 scan_type, WDEV *); // sends a probe request; FALSE: no memory
 
-u8 FindScanChannel(VSMP_ADAPTER *, u8 channel); // returns the channel to scan after this one, or 0 if none is left
+// Returns the channel to scan after "channel", or 0 if no channel is left. A scan begins with channel 0.
+u8 FindScanChannel(VSMP_ADAPTER *, u8 channel);
 u8 FindPartialScanChannel(VSMP_ADAPTER *);
 // TRUE from the request for a scan until the radio is back on its operating channel.
 int ScanRunning(const VSMP_ADAPTER *);

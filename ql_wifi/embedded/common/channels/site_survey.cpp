@@ -135,7 +135,7 @@ u32 parse_row_number(const char *text) // returns 0 if the text is not a number
 void wait_for_scan_end(VSMP_ADAPTER *pAd)
 {
     constexpr u32 step_ms = 500, steps = 200;
-    if (pAd->ScanTab.BssNr == 0) // a scan may have been requested, but not begun
+    if (pAd->ScanTab.BssNr == 0) // the table is empty: a scan may be about to begin
         msleep(step_ms);
     for (u32 i = 0; i < steps && ScanRunning(pAd); i++)
         msleep(step_ms);
@@ -178,7 +178,7 @@ int VSMPIoctlGetSiteSurvey(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
         u32 number = 0;
         for (const BSS_ENTRY &bss : table)
             if (shown(bss) && number++ >= start && !add_bss_row(text, number - 1, bss))
-                break; // the reply is full: the next request begins with this row
+                break; // The reply is full. The next request begins with this row.
     }
     const int status = text.send(call.req);
     LOG(LOG_CFG, LOG_TRACE, "VSMPIoctlGetSiteSurvey - wrq->u.data.length = %d\n", call.req->length);

@@ -282,8 +282,8 @@ FrameElement find_last_complete_element(const MLME_QUEUE_ELEM *elem, u32 from, u
     return found;
 }
 
-// Returns the sender of a frame that can change our channel or transmit power. Null: the sender is not associated or
-// its port is closed, and the frame must be ignored.
+// Returns the station table entry of a frame's sender. The frame can change our channel or transmit power. Null: the
+// sender is not associated or its port is closed, so the frame must be ignored.
 MAC_TABLE_ENTRY *find_authorized_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
@@ -345,7 +345,7 @@ void handle_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     s8 rssi[3];
     for (u8 chain = 0; chain < std::size(rssi); chain++)
         rssi[chain] = ConvertToRssi(pAd, elem->RxSignal, chain, elem->Channel);
-    // This is 0 for every signal above -100 dBm. Peers expect that we report the link margin 0.
+    // The margin is 0 for every signal above -100 dBm. Peers expect that we report the link margin 0.
     const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]) / 100;
     EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT],
                   GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin));
@@ -369,7 +369,7 @@ void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     TxPowerTpcFeatureCtrl(pAd, entry->wdev, most);
 }
 
-// Switches the band of a client link to the channel that the root access point announces.
+// Switches the band of a client link to the channel that the root access point announces, if the switch is due soon.
 void handle_csa_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameElement announcement = find_last_complete_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);

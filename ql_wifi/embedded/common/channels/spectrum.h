@@ -25,11 +25,11 @@ SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *, u8 token);
 void MeasureReqDelete(VSMP_ADAPTER *, u8 token);
 void TpcReqDelete(VSMP_ADAPTER *, u8 token);
 
-// --- frames. The functions return STATUS_OK, STATUS_NO_RESOURCE without memory, or another status --------------------
+// --- frames. The functions return STATUS_OK, STATUS_NO_RESOURCE if memory is short, or another status ----------------
 constexpr u8 MEASURE_INCAPABLE = 2; // report mode: the measurement is not supported
 int EnqueueMeasurementRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
                           std::span<const u8> report);
-// from: addresses of the sender; by default those of the peer's interface.
+// from: addresses of the sender. If they are missing, the function uses those of the peer's interface.
 int EnqueueTPCReq(VSMP_ADAPTER *, const u8 *peer, u8 token, FrameSender from = {});
 int EnqueueTPCRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 power, u8 link_margin);
 

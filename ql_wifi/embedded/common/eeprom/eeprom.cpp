@@ -55,7 +55,7 @@ struct STORE_OPS {
     const char *text;
 };
 static constexpr STORE_OPS kStores[] = {
-    // index: E2P_*_MODE.
+    // The index is an E2P_*_MODE.
     {},
     {eFuse_init, vsmp_ee_efuse_read16, vsmp_ee_efuse_write16, "NVM is EFUSE mode\n"},
     {vsmp_nv_init, vsmp_ee_flash_read, vsmp_ee_flash_write, "NVM is FLASH mode. dev_idx [%d] FLASH OFFSET [0x%X]\n"},
@@ -218,7 +218,7 @@ static void load_permanent_mac_address(VSMP_ADAPTER *pAd)
         addr[i] = u8(word);
         addr[i + 1] = u8(word >> 8);
     }
-    if (addr[0] == 0xFF) // 0xFF: the address was never programmed
+    if (addr[0] == 0xFF) // the address was never programmed
         addr[0] = previous_or_random_mac_byte(pAd, addr, 0);
     addr[0] &= 0xFE; // clears the group bit, which only group addresses have
     os_move_mem(pAd->PermanentAddress, addr, ADDR_LEN);

@@ -92,7 +92,7 @@ static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create)
             vsmp_ee_write_to_bin(pAd);
             return;
         }
-        if (pAd->e2p_load_failed) // no memory: e2p_buffer keeps the old image
+        if (pAd->e2p_load_failed) // no memory to read the eFuse: the default image must not replace the eFuse's image
             return;
     }
     if (load_default_eeprom_image(pAd))
@@ -100,8 +100,8 @@ static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create)
 }
 
 // Loads the image file, or else the image from the eFuse or the chip's default image. Returns 0 if the file was loaded,
-// and -T_ENOENT if it is missing or empty. Any other error means that the file can't be read at the moment. Callers
-// then don't replace the file, since it may contain the user's valid image.
+// and -T_ENOENT if the file is missing, empty or full of zeros. Any other error means that the file can't be read at
+// the moment. Callers then don't replace the file, since it may contain the user's valid image.
 static int load_eeprom_file_or_fallback(VSMP_ADAPTER *pAd)
 {
     constexpr const char *caller = "vsmp_ee_load_from_bin";
@@ -137,9 +137,10 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
     return write_file_range(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
 }
 
-// Creates the card's image file from the eFuse or the chip's default image, with the bits set. FALSE: the file was not
-// written. The image in memory is restored afterwards and doesn't get into the file: a factory test may have changed
-// transmit powers in it, and these changes end with the test.
+// Creates the card's image file with the bits set. The file's old content is used if it is not empty, or else the image
+// from the eFuse or the chip's default image. FALSE: the file was not written. The image in memory is restored
+// afterwards and doesn't get into the file: a factory test may have changed transmit powers in it, and these changes
+// end with the test.
 static int create_eeprom_file_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     EepromState *in_use = os_alloc_zeroed<EepromState>(pAd), *store = pAd;
@@ -171,8 +172,8 @@ int vsmp_ee_set_bits_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     close_file(&file, log_name, path);
     if (got < 0) // a read error: the file may still contain a valid image
         return FALSE;
-    // The file is too short, or contains zeros after a power cut. With a bit set in it, a file of zeros would pass for
-    // a valid image.
+    // The file is too short, or contains zeros after a power cut. With one bit set, a file of zeros would pass for a
+    // valid image.
     if (got < s32(sizeof word) || id == 0)
         return create_eeprom_file_with_bits(pAd, offset, bits);
     word = word | bits;

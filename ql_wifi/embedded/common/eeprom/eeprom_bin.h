@@ -5,19 +5,21 @@
 
 struct VSMP_ADAPTER;
 
-// Functions of this store for chipOps. Reads and writes access the image in memory.
+// Functions of this store for chipOps. vsmp_ee_bin_init loads the image file. The other two functions access the image
+// in memory.
 int vsmp_ee_bin_init(VSMP_ADAPTER *);
 int vsmp_ee_bin_read16(VSMP_ADAPTER *, u16 offset, u16 *value); // returns TRUE if the word is blank: 0x0000 or 0xFFFF
 int vsmp_ee_bin_write16(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or 1 if the offset is outside the image
 
 // Loads the image file. FALSE: the file could not be loaded. The image then comes from the eFuse or is the chip's
-// default image, or the old one stays because memory is short.
+// default image. If memory is short, no other image is loaded.
 int vsmp_ee_load_from_bin(VSMP_ADAPTER *);
 int vsmp_ee_write_to_bin(VSMP_ADAPTER *); // returns TRUE if the whole image was written
-// Sets bits of one word in the image file, and keeps the rest of the file. TRUE: the bits are in the file.
+// Sets bits of one word in the image file, and keeps the rest of the file. Creates the file if it is missing, too short
+// or full of zeros. TRUE: the bits are in the file.
 int vsmp_ee_set_bits_in_bin(VSMP_ADAPTER *, u16 offset, u16 bits);
 
-// Both functions access the calibration file. They return 0, or 1 if nothing was read or not all was written. got:
-// number of bytes read, less than "length" if the file ends early.
+// Both functions access the card's calibration file. They return 0, or 1 if nothing was read or not everything was
+// written. got: number of bytes read, less than "length" if the file ends early.
 int vsmp_cal_load_from_bin(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length, u32 *got = nullptr);
 int vsmp_cal_write_to_bin(VSMP_ADAPTER *, const u8 *from, u32 offset, u32 length);

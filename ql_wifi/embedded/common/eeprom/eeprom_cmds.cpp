@@ -13,7 +13,8 @@
 #include "ql_wifi/records/adapter.h"
 
 // Private command "bufferLoadFromBin": loads the image file. Fails if the file can't be loaded, even if the image from
-// the eFuse or the default image replaces it: the caller may burn the image into the eFuse next, which can't be undone.
+// the eFuse or the default image was loaded instead: the user may burn the image into the eFuse next, which can't be
+// undone.
 static int Set_LoadEepromBufferFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (parse_number(value) < 0)
@@ -54,8 +55,8 @@ static int Set_bufferMode_Proc(VSMP_ADAPTER *pAd, char *value)
     return QlCmdEfusBufferModeSet(pAd, u8(parse_number(value))) == STATUS_OK;
 }
 
-// Private command "bufferLoadFromCalFree": copies factory calibration from the eFuse to the image. Value 1: only if the
-// chip was calibrated in the factory. Value 2: without this check.
+// Private command "bufferLoadFromCalFree": copies factory calibration from the eFuse to the image in memory. With value
+// 1, the command fails if the chip was not calibrated in the factory. Value 2 skips this check.
 static int Set_LoadCalFreeData_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const CHIP_OPS &ops = pAd->chipOps;

@@ -1,4 +1,5 @@
-// Private commands for the EEPROM image in memory: they show its source, load it again, or write it back to a store.
+// Private commands for the EEPROM image in memory, for example to show its source, to load it again, or to write it
+// back to a store.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"

@@ -25,7 +25,7 @@ enum : u32 { // fields of EFUSE_CONTROL
     MODE = 0x000000C0,
     ADDRESS = 0x03FF0000,
     DOUT_VLD = 0x20000000,
-    START = 0x40000000, // set until the controller has finished
+    START = 0x40000000, // the driver sets this bit to start a read, and the controller clears it at the end
     KEPT = 0xBC00FF3F,
 };
 enum : u32 { READ_LOGICAL = 0, READ_PHYSICAL = 1 };
@@ -39,8 +39,8 @@ void write_efuse_register(VSMP_ADAPTER *pAd, u32 address, u32 value)
     RemapWindow(pAd, RemapWindow::Window2, CONTROLLER).write(address, value);
 }
 
-// Makes the controller read the block that contains the offset, and waits. Returns EFUSE_CONTROL, whose fields show the
-// result.
+// Makes the controller read the block that contains the offset, and polls up to 500 times for the end. Returns
+// EFUSE_CONTROL, whose fields show the result.
 u32 fetch_efuse_block_to_registers(VSMP_ADAPTER *pAd, u32 mode, u16 offset)
 {
     constexpr u32 POLLS = 500;
@@ -183,8 +183,8 @@ static bool read_efuse_block(VSMP_ADAPTER *pAd, u16 offset, EFUSE_BLOCK *block, 
     return true;
 }
 
-// True: "wanted" keeps every bit that is set in "old". Bits of the eFuse can't be cleared, so other data would be wrong
-// for ever.
+// True: "wanted" keeps every bit that is set in "old". Bits of the eFuse can't be cleared, so a block without these
+// bits can't be burnt correctly.
 static bool can_burn_over(const EFUSE_BLOCK &old, const EFUSE_BLOCK &wanted)
 {
     for (u32 i = 0; i < EFUSE_BLOCK_SIZE; i++)

@@ -10,7 +10,8 @@
 
 // --- image files of the flash ------------------------------------------------------------------------------------
 
-// Each file contains 0x4000 bytes of the flash. The last file also contains everything after them.
+// The first two files contain 0x4000 bytes of the flash each. The third file contains the flash from offset 0x8000 to
+// its end.
 u32 flash_bin_read(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 {
     constexpr u32 PART_SIZE = 0x4000;
@@ -124,7 +125,8 @@ static bool load_replacement_eeprom_file(VSMP_ADAPTER *pAd)
     return is_there;
 }
 
-// Replaces the last byte of the MAC address by a random one, because other boards may use the same replacement image.
+// Replaces the last byte of the MAC address, because other boards may use the same replacement image. The new byte is
+// random, or that of the card's previous address if the image is loaded again.
 static void randomize_last_mac_byte(VSMP_ADAPTER *pAd)
 {
     u8 *addr = pAd->e2p_buffer + E2P_MAC_ADDRESS;

@@ -1,17 +1,19 @@
 // EEPROM store: the board's flash, which the driver reads from image files. The driver never writes the flash: a change
-// stays in memory until the board's own tool stores it.
+// stays in memory, and only the board's own tool can store it.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-// Both functions use offsets in the flash. flash_bin_read returns the number of bytes read: 0 if the image file for the
-// offset is missing or ends before it. flash_bin_write only logs that the driver doesn't write.
+// Both functions use offsets in the flash. flash_bin_read returns the number of bytes read, or 0 if the image file for
+// the offset can't be read or ends before the offset. flash_bin_write only logs that the driver doesn't write the
+// flash.
 u32 flash_bin_read(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length);
 void flash_bin_write(const u8 *from, u32 offset, u32 length);
 
-// Functions of this store for chipOps. All but vsmp_nv_init access the image in memory.
+// Functions of this store for chipOps. vsmp_nv_init loads the image from the flash. The other functions access the
+// image in memory.
 int vsmp_nv_init(VSMP_ADAPTER *);                               // returns 0, or 1 if no valid image was loaded
 int vsmp_ee_flash_read(VSMP_ADAPTER *, u16 offset, u16 *value); // returns TRUE if the word is blank: 0x0000 or 0xFFFF
 int vsmp_ee_flash_write(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or 1 if nothing was written
@@ -19,5 +21,5 @@ int vsmp_ee_flash_write(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or
 int vsmp_ee_flash_read_with_range(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
 int vsmp_ee_flash_write_with_range(VSMP_ADAPTER *, u16 offset, u16 length, const u8 *from);
 
-// Replaces the image in memory. FALSE: no image was loaded from the flash yet.
+// Replaces the image in memory. FALSE: nothing was replaced, because the driver has not read the flash yet.
 int vsmp_ee_flash_write_all(VSMP_ADAPTER *, const u8 *image);

@@ -67,8 +67,8 @@ void merge_factory_calibration(VSMP_ADAPTER *pAd)
 
 // --- stored calibration ------------------------------------------------------------------------------------------
 
-// Fills a whole buffer, although its results may end earlier. True: at least "results" bytes were read, so all results
-// are complete.
+// Reads CAL_BUFFER_SIZE bytes of stored calibration into a buffer, although its results may be shorter. results: their
+// length in bytes. True: all results were read.
 static bool load_calibration_buffer(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffer, u32 offset, u32 results)
 {
     if (!*buffer && os_alloc_mem(pAd, buffer, CAL_BUFFER_SIZE) != STATUS_OK)

@@ -1,5 +1,5 @@
-// Functions that all EEPROM stores share: access to the image in memory, replacement of a missing image, and loading of
-// stored calibration.
+// Functions that several EEPROM stores share: access to the image in memory, replacement of a missing image, and
+// loading of stored calibration.
 #pragma once
 
 #include "ql_wifi/records/eeprom.h"
@@ -18,15 +18,15 @@ void set_e2p_source(EepromState *, u8 source, const char *name);
 // Copies the chip's default image to e2p_buffer; false: the chip has none.
 bool load_default_eeprom_image(VSMP_ADAPTER *);
 
-// Returns byte "at" for a MAC address that other cards may have, too. If bytes 1 to 4 of the card's previous address
-// are the same, its byte "at" is used again. Otherwise the byte is random. A reload of the image therefore keeps the
-// address: with a new address, stations would see a new access point.
+// Returns a new value for byte "at" of addr, because other cards may have the same address. If bytes 1 to 4 of addr are
+// also those of the card's previous address, returns byte "at" of the previous address, or else a random byte. A reload
+// of the image therefore keeps the address: with a new address, stations would see a new access point.
 u8 previous_or_random_mac_byte(VSMP_ADAPTER *, const u8 *addr, u32 at);
 
-// Copies the factory calibration from the eFuse to the image. Does nothing for a chip that was not calibrated in the
-// factory.
+// Copies the factory calibration from the eFuse to the image in memory. Does nothing for a chip that was not calibrated
+// in the factory.
 void merge_factory_calibration(VSMP_ADAPTER *);
 
-// Reads stored calibration at an offset from the beginning of the card's image. Returns the number of bytes read.
+// Reads stored calibration. offset: counted from the beginning of the card's image. Returns the number of bytes read.
 using CAL_READER = u32 (*)(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length);
 void load_calibration_buffers(VSMP_ADAPTER *, const char *caller, CAL_READER);

@@ -14,5 +14,5 @@ int vsmp_ee_prom_read16(VSMP_ADAPTER *, u16 offset, u16 *value); // always retur
 // Returns 0, or 1 if the offset is outside the device or reading back shows another value.
 int vsmp_ee_prom_write16(VSMP_ADAPTER *, u16 offset, u16 value);
 
-// Writes the first part of the image in memory to the device. TRUE: the device contains it.
+// Writes the image in memory to the device, as far as it fits. TRUE: the device contains these bytes.
 int vsmp_ee_write_to_prom(VSMP_ADAPTER *);

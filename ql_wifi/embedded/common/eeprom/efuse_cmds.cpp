@@ -100,8 +100,8 @@ static int set_eFuseBufferModeWriteBack_Proc(VSMP_ADAPTER *pAd, char *)
     return Set_EepromBufferWriteBack_Proc(pAd, efuse);
 }
 
-// Prints the eFuse, one block in each line. Each block needs a firmware command. The first failure ends the output,
-// because all network configuration waits for this command.
+// Prints the eFuse, one block in each line. Each block needs a firmware command. The output ends when a command fails,
+// because all network configuration waits until this private command returns.
 static int show_efuseinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     for (u16 offset = 0; offset < EEPROM_SIZE; offset += EFUSE_BLOCK_SIZE) {

@@ -58,7 +58,7 @@ void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
     VSMPSetHT(pAd, &mode, wdev);
 }
 
-// Changes the side of the secondary channel, or the width, if the channel doesn't allow them.
+// Selects the other side for the secondary channel, or 20 MHz, if the channel doesn't allow the wanted setting.
 static void fit_ht_mode_to_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
 {
     const CHANNEL_ENTRY *entry = find_channel_entry(pAd, mode.Channel);
@@ -109,7 +109,8 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
     HT_PHY_MODE mode = *wanted;
     fit_ht_mode_to_channel(pAd, mode);
 
-    // A beacon may be written at the same time. It contains the old capability until the new one is complete.
+    // A beacon may be written at the same time. HtCapability therefore stays unchanged until the new capability is
+    // complete.
     HT_CAPABILITY cap{};
     DESIRED_HT_PHY desired{};
     u32 info = 0;
@@ -240,7 +241,8 @@ u32 write_ht_capability(const FrameContext &frame, std::span<u8> room)
     if (frame.kind == FrameKind::Beacon) // first, because this may change the width that the element contains
         N_ChannelCheck(frame.pAd, frame.wdev->PhyMode, frame.wdev->channel);
     HT_CAPABILITY cap = frame.wdev->HtCapability;
-    // A probe request contains the capabilities of the card, not those of the interface.
+    // A probe request contains HtCapability unchanged. In other frames, the interface's configuration determines the
+    // width.
     if (frame.kind != FrameKind::ProbeReq) {
         const bool wide = wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
         cap.Info = u16((cap.Info & ~HT_CAP_WIDTH_40) | (wide ? HT_CAP_WIDTH_40 : 0));
@@ -259,7 +261,7 @@ u32 write_ht_operation(const FrameContext &frame, std::span<u8> room)
         return 0;
     HT_OPERATION op = *in_force;
     op.Channel = channel_on_air(frame.pAd, frame.channel);
-    // Until the channel switch, the element contains the old channel and its own secondary channel.
+    // Until the channel switch, the element contains the old channel and the secondary channel that belongs to it.
     if (op.Channel != frame.channel && op.Info1 & HT_OP_STA_WIDTH)
         op.Info1 = u8((op.Info1 & ~HT_OP_OFFSET) |
                       choose_secondary_channel_offset(frame.pAd, op.Channel, op.Info1 & HT_OP_OFFSET));

@@ -15,22 +15,22 @@ struct HT_PHY_MODE { // HT settings of an interface
     u8 Channel;
 };
 
-// Applies the HT settings of an interface, and updates all interfaces on the channel. If phy_mode contains no HT,
-// clears the HT settings of interfaces without an HT mode.
+// Applies the HT settings of an interface, and updates all interfaces on the channel. If phy_mode contains no HT, only
+// clears the HT settings of interfaces on the channel that have no HT mode.
 void SetCommonHT(VSMP_ADAPTER *, u8 phy_mode, u8 channel, WDEV *);
 void VSMPSetHT(VSMP_ADAPTER *, const HT_PHY_MODE *, WDEV *);
 // apidx: index of a BSS, or APCLI_IDX_BASE + index of a client link.
 void VSMPSetIndividualHT(VSMP_ADAPTER *, u32 apidx, u8 channel);
 void VSMPDisableDesiredHtInfo(VSMP_ADAPTER *, u8 channel);
 
-int restore_40_mhz(VSMP_ADAPTER *); // switches the 2.4 GHz BSSs back to 40 MHz; FALSE: the radio refused
+int restore_40_mhz(VSMP_ADAPTER *); // switches the 2.4 GHz BSSs back to 40 MHz; FALSE: the firmware refused
 
-// Both functions return a number of antennas: those that send or receive on the interface's band.
+// Both functions return the number of antenna paths that send or receive on the interface's band.
 u8 tx_paths_of(const VSMP_ADAPTER *, const WDEV *);
 u8 rx_paths_of(const VSMP_ADAPTER *, const WDEV *);
 
-// Finds an interface that is up and uses 40 MHz on the channel. Sets bw, ext_cha and CommonCfg.CentralChannel
-// accordingly. FALSE: no such interface, and nothing is set.
+// Finds an interface that is up and uses 40 MHz on the channel. Sets bw, ext_cha and CommonCfg.CentralChannel to the
+// values of this interface. FALSE: there is no such interface, and nothing is set.
 int get_ht_cent_ch(VSMP_ADAPTER *, u8 *bw, u8 *ext_cha, u8 channel);
 u8 get_cent_ch_by_htinfo(VSMP_ADAPTER *, const HT_OPERATION *, const HT_CAPABILITY *);
 

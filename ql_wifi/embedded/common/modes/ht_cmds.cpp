@@ -84,7 +84,8 @@ static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wante
     return FALSE;
 }
 
-// Disconnects the client link, which then joins again. The link announces its channel width only when it joins.
+// If the command was entered on the device of a client link, disconnects the link, which then joins again. A link
+// announces its channel width only when it joins.
 static void disconnect_link_of_request(VSMP_ADAPTER *pAd)
 {
     if (const APCLI_ENTRY *link = link_of_request(pAd))
@@ -150,7 +151,7 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         wlan_config_set_vht_bw(wdev, bw);
         wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
     } else if (!apply_width_or_offset_setting<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
-        common = wlan_config_get_vht_bw(wdev); // the new width, if the band has started with it
+        common = wlan_config_get_vht_bw(wdev); // the old width, or the new one if the band was already restarted
         return FALSE;
     } else {
         disconnect_link_of_request(pAd);
@@ -186,7 +187,7 @@ static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
     on = u8(parse_number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
     const int taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
-    // Beacons request that stations scan for neighbouring BSSs only if this setting is on.
+    // Only if this setting is on, 2.4 GHz beacons announce that the BSS supports 20/40 MHz coexistence management.
     return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken;
 }
 

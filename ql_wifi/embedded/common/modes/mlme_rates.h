@@ -17,7 +17,8 @@ u8 legacy_rate_index(TX_RATE_WORD); // returns RATE_IDX_NUM for an HT or VHT rat
 // rate: units of 500 kbit/s, with or without the basic rate bit. Returns RATE_IDX_11M for an unknown rate.
 u8 index_of_supported_rate(u8 rate);
 
-void VSMPCheckRates(VSMP_ADAPTER *, u8 *rates, u8 *count, u8 phy_mode); // removes rates that the mode doesn't have
+// Removes unknown rates and, for the mode WMODE_B, also OFDM rates.
+void VSMPCheckRates(VSMP_ADAPTER *, u8 *rates, u8 *count, u8 phy_mode);
 
 // --- transmit settings of an interface -------------------------------------------------------------------------------
 void UpdateBasicRateBitmap(VSMP_ADAPTER *, WDEV *); // marks the basic rates in the interface's rate lists
@@ -27,7 +28,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *, u8 is_link_up, WDEV *);
 void MlmeUpdateHtTxRates(VSMP_ADAPTER *, u8 apidx);
 void MlmeSetTxPreamble(VSMP_ADAPTER *, u8 use_short);
 
-// Returns the configured rate of a BSS or a client link.
+// Returns the configured MCS and transmit mode of a BSS or a client link.
 const DESIRED_TX_SETTING &desired_tx_setting(const VSMP_ADAPTER *, const WDEV *);
 
 // --- a fixed mode for all stations of an interface -------------------------------------------------------------------

@@ -34,8 +34,8 @@ int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
     return TRUE;
 }
 
-// True: an enabled client link of this band has an SSID to join. The link searches only the channel that the BSSs use,
-// and may come up later than they do. So the BSSs must stay on the configured channel.
+// True: an enabled client link of this band has an SSID to join. Without automatic connection, the link searches only
+// the channel that the BSSs use, and may come up later than they do. So the BSSs must stay on the configured channel.
 static bool has_enabled_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {

@@ -29,9 +29,9 @@ static void set_band_phy_mode_from_first_bss(VSMP_ADAPTER *pAd, u8 rf)
         }
 }
 
-// True: the card's only radio is off, and "bss" is enabled beside the main BSS. When the radio is on again, it uses the
-// band of the main BSS. So "vn1" can't change to 2.4 GHz while "vn0" is on 5 GHz, and changes its band together with
-// "vn0".
+// True: the card's only radio is off, and "bss" is enabled beside the main BSS. When the radio is on again, "bss" uses
+// the band of the main BSS. So "vn1" can't change to 2.4 GHz while "vn0" is on 5 GHz, and changes its band together
+// with "vn0".
 static bool shares_radio_that_is_off(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss)
 {
     const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
@@ -41,9 +41,9 @@ static bool shares_radio_that_is_off(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &
 
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
 
-// On a card with one radio, gives client links the mode of the main BSS when it changes the band. True: the links
-// change their band, too. With modes of the old band, a link would be ignored on the new band: a link with 40 MHz
-// beside BSSs with 20 MHz then tuned the radio between two channels.
+// On a card with one radio, gives client links the mode of the main BSS when this BSS changes the band. True: at least
+// one link changes its band, too. If a link kept a mode of the old band, its width would be ignored on the new band.
+// With a link at 40 MHz and BSSs at 20 MHz, the radio would then be tuned to a frequency between two channels.
 static bool move_links_to_main_bss_band(VSMP_ADAPTER *pAd)
 {
     const u8 mode = pAd->ApCfg.MBSSID[0].wdev.PhyMode;

@@ -20,7 +20,8 @@ TX_RATE_WORD rate_word_from_bits(u16 bits);                 // reverses rate_bit
 TX_RATE_WORD rate_from_statistic(const u8 (&last_rate)[8]); // last_rate: TX_STATISTIC::last_rate
 
 struct MAC_TABLE_ENTRY;
-// Ignores CCK and OFDM rates, which have no MCS.
+// Adds the numbers of sent and failed frames to the station's counters for this MCS. Ignores CCK and OFDM rates, which
+// have no such counters.
 void count_tx_by_mcs(MAC_TABLE_ENTRY *, TX_RATE_WORD, u32 sent, u32 failed);
 
 struct VSMP_ADAPTER;

@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-const char *VhtBw2Str(u8 vht_bw); // returns "20/40", "80", "160" or "80+80"
+const char *VhtBw2Str(u8 vht_bw); // returns "20/40", "80", "160", "80+80" or "invalid"
 
 // --- blocks of 80 and 160 MHz ---------------------------------------------------------------------------------------
 struct CHANNEL_BLOCK {
@@ -12,12 +12,15 @@ struct CHANNEL_BLOCK {
 enum : u8 { BLOCK_80 = 8, BLOCK_160 = 32 };
 std::span<const CHANNEL_BLOCK> get_ch_array(u8 width); // width: BLOCK_*
 
-// Returns the centre of the block that contains the channel, or the channel itself.
+// Returns the centre of the 80 or 160 MHz block that contains the channel. Returns the channel itself if there is no
+// such block, or for VHT_BW_20_40M.
 u8 vht_cent_ch_freq(u8 channel, u8 vht_bw);
-// TRUE: the channel is in an 80 MHz block that the region allows.
+// TRUE: the channel is in an 80 MHz block. The block of channels 132 to 144 counts only if the region allows it.
 int vht80_channel_group(const VSMP_ADAPTER *, u8 channel);
 int vht160_channel_group(const VSMP_ADAPTER *, u8 channel); // TRUE: the channel is in a 160 MHz block
-u8 vht_prim_ch_idx(u8 centre, u8 primary, u8 width); // returns the position of the primary channel in its block, 0 to 3
+// Returns the place of the primary channel in its block: 0 for the lowest channel, 3 for the highest, 1 for the others
+// below the centre, 2 for the others above it.
+u8 vht_prim_ch_idx(u8 centre, u8 primary, u8 width);
 
 struct VHT_BLOCKS { // channel width and centre channels, as VHT elements contain them
     u8 Width, Centre0, Centre1;
@@ -30,5 +33,5 @@ int SetCommonVHT(VSMP_ADAPTER *, WDEV *, u8 phy_mode, u8 channel); // returns FA
 void vsmp_set_vht(VSMP_ADAPTER *, DESIRED_HT_PHY_INFO *);
 u8 vht_bw_in_use(const WDEV *); // returns VHT_BW_*: the width that the interface uses at present
 
-// Sends a VHT NDP Announcement, which announces to the station that it is sounded next.
+// Sends a VHT NDP Announcement to a station: a frame which announces that the station is sounded next.
 void trigger_vht_ndpa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);

@@ -88,8 +88,8 @@ static u16 limit_vht_mcs_map(u16 own, u16 peer, u8 own_streams, bool *single)
     return own | 0x000C;
 }
 
-// Limits our capability for a station that supports 160 MHz. TRUE: at least one direction is limited to a single
-// stream.
+// Limits our capability to two streams, for a station that supports 160 MHz. TRUE: at least one direction is limited to
+// a single stream.
 static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_CAPABILITY &peer)
 {
     if (!(peer.Info & VHT_CAP_WIDTH_SET))
@@ -144,8 +144,8 @@ static bool is_vht_on_2g(const FrameContext &frame)
            frame.channel < LAST_2G_CHANNEL;
 }
 
-// Limits our capability for a station that supports 160 MHz, if the chip has fewer streams at this width. TRUE: the
-// response needs an Operating Mode Notification element.
+// Limits our capability for a station that supports 160 MHz, if the interface would use more streams than are possible
+// at this width. TRUE: the response needs an Operating Mode Notification element.
 static bool limit_streams_at_160_mhz(const FrameContext &frame, VHT_CAPABILITY &own)
 {
     if (!frame.request || frame.request->VhtCapLen != sizeof own || !is_160_or_80p80(frame.pAd->CommonCfg.vht_bw) ||

@@ -5,7 +5,7 @@
 #include "ql_wifi/records/adapter.h"
 
 // Writes the VHT elements that a frame of this FrameContext::kind contains: capabilities, operation and operating mode.
-// Returns their total length, or 0 if the interface has no VHT.
+// Returns their total length, or 0 if the interface uses no VHT or "room" is too small.
 u32 build_vht_ies(const FrameContext &, std::span<u8> room);
 
 constexpr u32 VHT_TXPWR_ENVELOPE_MAX = 5;
