@@ -64,7 +64,7 @@ void update_rts_counts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 constexpr u32 false_alarms(u16 detected, u16 packets) { return detected > packets ? detected - packets : 0; }
 
 struct Receiver {
-    s32 lowest;                // lowest threshold, and also the first one
+    s32 lowest;                // the lowest threshold, which is also the default
     s32 jump;                  // the first increase sets this threshold
     bool continues_after_jump; // true: the same pass may increase it further
     u32 alarms, up, low;

@@ -117,14 +117,14 @@ struct MGMT_TX_INFO {
     u8 type, sub_type;
     u8 psm_by_sw;
     u8 omac_idx, wmm_set;
-    u8 tmr_req;     // 1: the chip measures the frame's timing
+    u8 tmr_req;     // 1: the chip measures the frame's timing, if it is the initiator of timing measurements
     u8 bcn_offload; // 1: the frame is a template that the firmware sends
     u8 auto_rate;   // 1: the rate of the station table is used
 };
 enum : u8 { PROT_NONE = 0, PROT_PAIRWISE = 1, PROT_GROUP_MGMT = 2 };
 
-// Parameters for the descriptor of a test frame, of which the caller chooses every field. Begin with a zeroed record
-// and a zeroed descriptor.
+// Parameters for the descriptor of a test frame. The caller chooses nearly all fields of the descriptor. Begin with a
+// zeroed record and a zeroed descriptor.
 struct TEST_TX_INFO {
     u16 PktLen;
     u8 WifiHdrLen, QueIdx, PortIdx, WmmSet, Wcid, NeedAck, UserPriority, OwnMacIdx;
