@@ -38,7 +38,7 @@ constexpr Sample kPreambles[] = {
     {&MIB_HALF_BUCKET::MdrdyCount, &MIB_SECOND_BUCKET::MdrdyCount, {0x10220, 0x200}},
 };
 
-// Writing these registers restarts their counters.
+// Writing these registers restarts the counters for the airtime of other networks and for preambles.
 constexpr u32 REG_OBSS_CTRL = 0x215C4, OBSS_RESTART = 0xC0000000;
 constexpr BandRegister PHY_COUNT_CTRL{0x10614, 0x200};
 constexpr u32 PHY_COUNT_MASK = 0x00700000, PHY_COUNT_RESTART = 0x00500000;

@@ -49,7 +49,7 @@ constexpr HwField max_tx_time{2, 0x00FF0000};
 constexpr HwField pwr_offset{2, 0x1F000000};
 constexpr HwField ba_disable{2, 0x20000000};
 constexpr HwField timing_measure{2, 0x40000000};
-// 1: the frame is sent at the rate in word 6, not at that of the station table
+// 1: the frame is sent at the rate in word 6. 0: it is sent at a rate of the station table
 constexpr HwField fix_rate{2, 0x80000000};
 
 constexpr HwField NoAck{3, 0x00000001};
@@ -96,7 +96,8 @@ enum : u8 {
     HDR_INFO_VLAN = 0x08,
     HDR_INFO_ETYP = 0x10
 };
-// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE: also set if such a frame is in 802.3 format
+// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE is set in addition if a frame with padding is in
+// 802.3 format.
 enum : u8 { HDR_PAD_BYTES = 1, HDR_PAD_MODE = 2 };
 enum : u8 { PKT_FT_CUT_THROUGH = 0, PKT_FT_STORE_FORWARD = 1, PKT_FT_CMD = 2, PKT_FT_PDA_FW_DOWNLOAD = 3 };
 
@@ -110,7 +111,7 @@ struct MGMT_TX_INFO {
     u32 length;  // bytes, without the descriptor
     u8 hdr_len;  // bytes, an even number
     u8 hdr_pad;  // 1: two padding bytes follow the header
-    u8 q_idx;    // QID_BE to QID_VO, or from 4 on the number of a hardware queue
+    u8 q_idx;    // QID_BE to QID_VO; numbers from 4 on are those of hardware queues
     u8 prot;     // PROT_*
     u8 ant_pri;  // spatial extension index
     u8 preamble; // only for CCK; 1: long preamble

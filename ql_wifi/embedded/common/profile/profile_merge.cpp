@@ -43,7 +43,7 @@ struct MERGE_RULE {
 
     // Value for a file without the key: the default that applies when this file is read alone. Null: the filler.
     const char *if_key_missing = nullptr;
-    const char *if_key_missing_2g = nullptr; // other default for the 2.4 GHz file
+    const char *if_key_missing_2g = nullptr; // default for a 2.4 GHz file without the key; null: if_key_missing applies
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
