@@ -5,8 +5,9 @@
 #include "ql_wifi/records/adapter.h"
 
 // --- images ----------------------------------------------------------------------------------------------------
-const u8 *ql5290_get_default_bin_image(VSMP_ADAPTER *);        // default EEPROM image of the card, EEPROM_SIZE bytes
-const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *); // path of a file that replaces the default image
+const u8 *ql5290_get_default_bin_image(VSMP_ADAPTER *); // default EEPROM image of the card, EEPROM_SIZE bytes
+// path of the file with the card's EEPROM image, for E2P_BIN_MODE
+const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *);
 void ql5290_use_built_in_firmware(VSMP_ADAPTER *); // selects the ROM patch and firmware for the chip's revision
 void ql5290_fw_prepare(VSMP_ADAPTER *);            // called at every open, before the firmware download
 

@@ -44,7 +44,7 @@ struct COMMON_CONFIG {
     u32 TxPowerConfigured[HDEV_BAND_NUM]; // configured percentage; a power limit lowers only TxPowerPercentage
     EDCA_SET APEdcaParm[WMM_SET_NUM];
     VHT_CAPABILITY VhtCapability; // only the beamforming bits are used
-    u8 IcapMode;                  // mode of spectrum capture: ICAP_*
+    u8 IcapMode;                  // mode of spectrum capture: ICAP_*; takes effect when the firmware starts
     u8 AutoTxAgc2G, AutoTxAgc5G;  // 1: automatic TX gain control; from bit AUTO_TX_AGC of NicConfig
     u8 EDCCACtrl[HDEV_BAND_NUM];  // 1: energy-detect CCA is on
     u8 bRXVOn;                    // profile key TXRX_RXV_ON: the chip also reports receive vectors
@@ -52,12 +52,12 @@ struct COMMON_CONFIG {
     u32 ETxBfEnCond, ITxBfEn;
     u32 MUTxRxEnable;                          // 0: no MU-MIMO, 1: MU beamformer, 2: MU beamformee, 3: both
     u8 vht_bw;                                 // VHT_BW_*
-    u8 bAggregationCapable, bPiggyBackCapable; // profile key PktAggregate
-    u8 HtRdg, GBand256Qam;                     // profile keys HT_RDG and G_BAND_256QAM
+    u8 bAggregationCapable, bPiggyBackCapable; // 1: on; profile key PktAggregate
+    u8 HtRdg, GBand256Qam;                     // 1: on; profile keys HT_RDG and G_BAND_256QAM
     u8 CountryCodeSet;                         // 1: the profile or a command has set a country since the card opened
     u8 IEEE80211H;
     u8 b80211TPC;     // 1: TPC requests are answered, and TPC reports may lower the transmit power
-    u8 PwrConstraint; // dB
+    u8 PwrConstraint; // power constraint that beacons announce, dB
     u8 bExtChannelSwitchAnnouncement;
 
     u8 CfgMode;                           // wireless mode that was configured last: WMODE_*
@@ -80,7 +80,8 @@ struct COMMON_CONFIG {
     u8 BADecline, HtDisallowTKIP, HtMimoPs, HtDisabled;
     u8 bForty_Mhz_Intolerant;
     u8 bBssCoexEnable, BssCoexApCntThr;
-    u8 ExtCapability; // content of the Extended Capabilities element in probe requests; never set, so always 0
+    // content of the Extended Capabilities element in probe requests; always 0, because nothing sets this field
+    u8 ExtCapability;
     // Values of the Overlapping BSS Scan Parameters element.
     u16 Dot11OBssScanPassiveDwell, Dot11OBssScanActiveDwell, Dot11BssWidthTriggerScanInt;
     u16 Dot11OBssScanPassiveTotalPerChannel, Dot11OBssScanActiveTotalPerChannel;

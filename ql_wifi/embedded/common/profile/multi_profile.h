@@ -10,8 +10,8 @@ enum : int { PROFILE_MERGED = 0, PROFILE_NOT_MERGED = 1, PROFILE_FAILED = 2 };
 
 // Merges the profiles of both bands and returns PROFILE_*.
 // PROFILE_MERGED: "text" (PROFILE_TEXT_SIZE bytes) contains the merged profile.
-// PROFILE_NOT_MERGED: a file is missing, DBDC_MODE is off, or the card is not one of the first three. The caller then
-// reads the card's single profile.
+// PROFILE_NOT_MERGED: a file is missing, the card is not one of the first three, or DBDC_MODE is off in the 2.4 GHz
+// file and not on in the 5 GHz file. The caller then reads the card's single profile.
 // PROFILE_FAILED: a file can't be read, the two files can't be merged, or memory is short.
 int multi_profile_check(VSMP_ADAPTER *, char *text);
 void multi_profile_exit(VSMP_ADAPTER *);
