@@ -6,7 +6,7 @@
 
 // --- images ----------------------------------------------------------------------------------------------------
 const u8 *ql5290_get_default_bin_image(VSMP_ADAPTER *); // default EEPROM image of the card, EEPROM_SIZE bytes
-// path of the file with the card's EEPROM image, for E2P_BIN_MODE
+// Returns the path of the file with the card's EEPROM image, for E2P_BIN_MODE.
 const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *);
 void ql5290_use_built_in_firmware(VSMP_ADAPTER *); // selects the ROM patch and firmware for the chip's revision
 void ql5290_fw_prepare(VSMP_ADAPTER *);            // called at every open, before the firmware download
@@ -23,7 +23,7 @@ u8 ql5290_get_rf_ic_by_band(VSMP_ADAPTER *, u32 band); // returns RF_CAP_*
 // --- EEPROM image ------------------------------------------------------------------------------------------------
 // Some chips were calibrated in the factory. Their eFuse contains the results, at fixed offsets of the EEPROM image.
 int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *); // returns 1 if the eFuse contains factory calibration
-// copies the factory calibration from the eFuse to the EEPROM image in memory; returns 1 on success
+// Copies the factory calibration from the eFuse to the EEPROM image in memory. Returns 1 on success.
 int ql5290_cal_free_data_get(VSMP_ADAPTER *);
 // Returns 1 if the EEPROM image in memory contains the eFuse's calibration, 0 if not, and EFUSE_NO_ANSWER if the
 // firmware doesn't answer.

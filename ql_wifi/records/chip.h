@@ -18,7 +18,7 @@ enum : u32 { // bits of CHIP_CAP::asic_feature_flags
     ASIC_CAP_DBDC = 0x020, // the chip can use both bands at the same time
     ASIC_CAP_MAC_CR_EXTRA = 0x080,
     ASIC_CAP_HW_DAMSDU = 0x100,
-    ASIC_CAP_HOST_REORDER = 0x200, // the host restores the order of received frames
+    ASIC_CAP_HOST_REORDER = 0x200, // the host restores the order of received frames; never checked
     ASIC_CAP_MCAST_TABLE = 0x400,
     ASIC_CAP_WMM_DETECT = 0x800,
 };
@@ -162,7 +162,8 @@ struct PROTECT_CFG { // protection settings of one band
 
 struct TX_CNT_INFO {
     u32 TxCount, TxFailCount;
-    // four counters: frames sent at the first rate, failed at the first rate, sent at the second, failed at the second
+    // Four counters: frames sent at the first rate, failed at the first rate, sent at the second, failed at the second.
+    // They are never read.
     u16 RateCount[4];
 };
 
@@ -401,7 +402,7 @@ struct ChipTables {
     u8 MbssAddress[MAX_MBSSID_NUM][ADDR_LEN];
     u8 RxHdrTrans; // 1: the chip translates received frames to 802.3
     u8 BfDefault;  // index of the beamforming profile that a new entry of the station table begins with
-    THERMAL_PROTECT_CFG ThermalProtect; // the last settings that the firmware accepted
+    THERMAL_PROTECT_CFG ThermalProtect; // the last settings that the firmware accepted; never read
     HEART_BEAT HeartBeat;
     u32 StaRecTotal, StaRecIdx;
     STA_REC_HISTORY StaRecHistory[STA_REC_HISTORY_NUM];

@@ -45,7 +45,7 @@ struct COMMON_CONFIG {
     EDCA_SET APEdcaParm[WMM_SET_NUM];
     VHT_CAPABILITY VhtCapability; // only the beamforming bits are used
     u8 IcapMode;                  // mode of spectrum capture: ICAP_*; takes effect when the firmware starts
-    u8 AutoTxAgc2G, AutoTxAgc5G;  // 1: automatic TX gain control; from bit AUTO_TX_AGC of NicConfig
+    u8 AutoTxAgc2G, AutoTxAgc5G;  // 1: automatic TX gain control, from bit AUTO_TX_AGC of NicConfig; never read
     u8 EDCCACtrl[HDEV_BAND_NUM];  // 1: energy-detect CCA is on
     u8 bRXVOn;                    // profile key TXRX_RXV_ON: the chip also reports receive vectors
     u16 NetTxqLen;
@@ -60,7 +60,7 @@ struct COMMON_CONFIG {
     u8 PwrConstraint; // power constraint that beacons announce, dB
     u8 bExtChannelSwitchAnnouncement;
 
-    u8 CfgMode;                           // wireless mode that was configured last: WMODE_*
+    u8 CfgMode;                           // wireless mode that was configured last: WMODE_*; only logged
     u8 CountryRegion, CountryRegionABand; // bit 7: the EEPROM fixes the region
     char CountryCode[4];
     u8 RDRegion; // RD_REGION_*

@@ -59,7 +59,7 @@ struct MacCounters {
     u64 FrameDuplicateCount; // duplicate frames, which were dropped
     u64 MulticastTransmittedFrameCount, TransmittedByteCount;
     u32 RxAMSDUCount, MPDUInReceivedAMPDUCount, RxAggregateCount;
-    u32 RxClientLinkCount; // data frames that client links received
+    u32 RxClientLinkCount; // data frames that client links received; never read
     // Data frames from a root access point for which the chip reported the WCID of another client link or repeater
     // client. repeater_bm_wcid_error_cnt: group frames for which the chip reported no root access point's WCID.
     u32 repeater_wcid_error_cnt, repeater_bm_wcid_error_cnt;

@@ -17,7 +17,7 @@ int multi_profile_check(VSMP_ADAPTER *, char *text);
 void multi_profile_exit(VSMP_ADAPTER *);
 
 u8 is_multi_profile_enable(const VSMP_ADAPTER *);
-// number of BSSs in the 5 GHz file, which come first in the merged profile
+// Returns the number of BSSs in the 5 GHz file. They come first in the merged profile.
 u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *);
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *);
 

@@ -19,7 +19,7 @@ struct KEY_NAME {
 
 enum : u8 { KEEP_SPACES = 0, TRIM = 1 }; // TRIM: spaces in front of a value are skipped. Tabs are always skipped
 
-// returns a position in front of the first key, or null without a "Default" marker
+// Returns a position in front of the first key, or null without a "Default" marker.
 const char *VSMPFindSection(const char *text);
 bool has_default_marker(const char *text);
 
