@@ -139,8 +139,8 @@ struct TEST_TX_INFO {
     u8 VhtNss; // number of spatial streams; 0 counts as 1
 };
 
-// These functions fill in a descriptor. They return 0, or 1 for a WLAN index of 128 or more: the caller then drops the
-// frame.
+// These functions fill in a descriptor. They return 0, or 1 for a WLAN index of 128 or more. The caller must then drop
+// the frame.
 int write_tmac_info(VSMP_ADAPTER *, TMAC_TXD *, const MGMT_TX_INFO *, TX_RATE_WORD);
 int ql_write_tmac_info_beacon(VSMP_ADAPTER *, WDEV *, TMAC_TXD *, TX_RATE_WORD, u32 frame_len);
 int write_tmac_info_Data(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
