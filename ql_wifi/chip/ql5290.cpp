@@ -77,7 +77,8 @@ constexpr CHIP_CAP kCapabilities{
     .tx_first_buf_max = 72,
 };
 
-// Hooks for the EEPROM, for firmware commands and for the firmware download are not listed here. They are set later.
+// The hooks for EEPROM access and for the firmware download, and most hooks for firmware commands, are set later. Other
+// hooks that are not listed here stay null.
 constexpr CHIP_OPS kChipOps{
     .AsicRfInit = ql5290_rf_init,
     .AsicBbpInit = QL5290BBPInit,

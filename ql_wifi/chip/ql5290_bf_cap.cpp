@@ -24,17 +24,18 @@ void ql5290_setETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *cfg)
     }
     const u32 paths = cfg->RxPathNum;
     u32 cap = *field;
-    set_cap_bits(&cap, 2, 1, 0);                                               // does not send staggered sounding
-    set_cap_bits(&cap, 3, 1, cfg->ETxBfEnCond != BF_BEAMFORMER);               // receives NDPs
-    set_cap_bits(&cap, 4, 1, cfg->ETxBfEnCond != BF_BEAMFORMEE && paths >= 2); // sends NDPs
-    set_cap_bits(&cap, 9, 1, 0);                                               // no non-compressed steering
-    set_cap_bits(&cap, 10, 1, 1);                                              // compressed steering
-    set_cap_bits(&cap, 13, 2, 0);                                              // no non-compressed feedback
-    set_cap_bits(&cap, 15, 2, 2);                                              // immediate compressed feedback
-    set_cap_bits(&cap, 17, 2, 3);                                              // minimal grouping: 1, 2 and 4
-    set_cap_bits(&cap, 21, 2, 0);                                              // antennas for non-compressed: 1
-    set_cap_bits(&cap, 23, 2, 3);                                              // antennas for compressed: 4
-    set_cap_bits(&cap, 27, 2, paths - 1);                                      // channel estimation: streams - 1
+    set_cap_bits(&cap, 2, 1, 0);                                 // can't send staggered sounding frames
+    set_cap_bits(&cap, 3, 1, cfg->ETxBfEnCond != BF_BEAMFORMER); // can receive NDPs, unless only a beamformer
+    // can send NDPs, unless only a beamformee
+    set_cap_bits(&cap, 4, 1, cfg->ETxBfEnCond != BF_BEAMFORMEE && paths >= 2);
+    set_cap_bits(&cap, 9, 1, 0);          // can't apply non-compressed steering
+    set_cap_bits(&cap, 10, 1, 1);         // can apply compressed steering
+    set_cap_bits(&cap, 13, 2, 0);         // sends no non-compressed feedback
+    set_cap_bits(&cap, 15, 2, 2);         // sends compressed feedback at once
+    set_cap_bits(&cap, 17, 2, 3);         // supports groups of 1, 2 and 4 subcarriers
+    set_cap_bits(&cap, 21, 2, 0);         // non-compressed steering: 1 beamformer antenna
+    set_cap_bits(&cap, 23, 2, 3);         // compressed steering: 4 beamformer antennas
+    set_cap_bits(&cap, 27, 2, paths - 1); // streams for channel estimation, less 1
     *field = cap;
 }
 

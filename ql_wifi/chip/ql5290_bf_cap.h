@@ -1,4 +1,4 @@
-// Sets the explicit beamforming bits in the HT and VHT capabilities that the access point advertises.
+// Sets the beamforming bits in the HT and VHT capabilities that BSSs and client links advertise.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

@@ -102,7 +102,8 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
         return status;
     }
     if (!cfg.bScan)
-        ignore_failure(QlCmdSetTxRxPath(pAd, &cfg)); // no failure: the channel switch has already set the same paths
+        // a failure does no harm: the channel switch has already set the same paths
+        ignore_failure(QlCmdSetTxRxPath(pAd, &cfg));
     pAd->TunedChannel[cfg.BandIdx % HDEV_BAND_NUM] = cfg.CentralChannel;
 
     // If this fails, the firmware keeps the previous power limits of beamformed frames.

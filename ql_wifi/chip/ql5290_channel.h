@@ -1,5 +1,5 @@
-// Switches the channel: restores stored calibration results, sends the firmware's commands, and sets the power limits
-// of beamformed frames.
+// Switches the channel: restores stored calibration results, sends the switch to the firmware, and sets the power
+// limits of beamformed frames.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

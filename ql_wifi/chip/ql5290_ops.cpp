@@ -72,7 +72,7 @@ int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
 constexpr u32 BUFFER_MODE_START = 0x34; // offset in the EEPROM image at which the part for the firmware begins
 
 constexpr u16 EEPROM_ANTENNA = 0x34;
-constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // the counts are in the high byte of this word
+constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // word with the path counts of both bands in its high byte
 constexpr u8 RF_IC_TYPE_QL5290 = 25;
 
 constexpr u32 HEART_BEAT_ROUNDS = 250; // ticks of 100 ms between two checks
@@ -299,7 +299,8 @@ int ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_TRACE, "%s", __func__);
     u8 values[std::size(kCalFreeOffsets)];
     for (u32 i = 0; i < std::size(values); i++) {
-        values[i] = pAd->e2p_buffer[kCalFreeOffsets[i]]; // stays as it is if the eFuse has no block for this offset
+        // this byte stays as it is if the eFuse has no block for its offset
+        values[i] = pAd->e2p_buffer[kCalFreeOffsets[i]];
         if (read_efuse_byte(pAd, kCalFreeOffsets[i], &values[i]) == EFUSE_NO_ANSWER)
             return 0;
     }
@@ -330,7 +331,7 @@ int ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)
 }
 
 // Runs in the 100 ms tick, so it only reads registers. When a processor has stopped, the command thread prints the
-// firmware's logs, because this has to wait for the chip.
+// firmware's logs, because printing them has to wait for the chip.
 void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
 {
     HEART_BEAT &beat = pAd->HeartBeat;

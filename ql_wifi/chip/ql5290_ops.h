@@ -5,8 +5,9 @@
 #include "ql_wifi/records/adapter.h"
 
 // --- images ----------------------------------------------------------------------------------------------------
-const u8 *ql5290_get_default_bin_image(VSMP_ADAPTER *);        // default EEPROM image of the card, EEPROM_SIZE bytes
-const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *); // path of a file that replaces the default image
+const u8 *ql5290_get_default_bin_image(VSMP_ADAPTER *); // default EEPROM image of the card, EEPROM_SIZE bytes
+// Returns the path of the file with the card's EEPROM image, for E2P_BIN_MODE.
+const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *);
 void ql5290_use_built_in_firmware(VSMP_ADAPTER *); // selects the ROM patch and firmware for the chip's revision
 void ql5290_fw_prepare(VSMP_ADAPTER *);            // called at every open, before the firmware download
 
@@ -22,10 +23,13 @@ u8 ql5290_get_rf_ic_by_band(VSMP_ADAPTER *, u32 band); // returns RF_CAP_*
 // --- EEPROM image ------------------------------------------------------------------------------------------------
 // Some chips were calibrated in the factory. Their eFuse contains the results, at fixed offsets of the EEPROM image.
 int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *); // returns 1 if the eFuse contains factory calibration
-int ql5290_cal_free_data_get(VSMP_ADAPTER *);    // copies it to the EEPROM image in memory; returns 1 on success
-// Returns 1 if the image contains the eFuse's data, 0 if not, and EFUSE_NO_ANSWER if the firmware doesn't answer.
+// Copies the factory calibration from the eFuse to the EEPROM image in memory. Returns 1 on success.
+int ql5290_cal_free_data_get(VSMP_ADAPTER *);
+// Returns 1 if the EEPROM image in memory contains the eFuse's calibration, 0 if not, and EFUSE_NO_ANSWER if the
+// firmware doesn't answer.
 int ql5290_check_cal_free_merge(VSMP_ADAPTER *);
-// payload: a CMD_EFUSE_BUFFER_MODE. Fills in its length and its part of the image
+// payload: a CMD_EFUSE_BUFFER_MODE. The function fills in its length, and the part of the EEPROM image that the
+// firmware needs.
 int ql5290_fill_efuse_buffer(VSMP_ADAPTER *, void *payload);
 
 // --- heart beat of the firmware ----------------------------------------------------------------------------------

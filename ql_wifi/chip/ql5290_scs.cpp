@@ -64,11 +64,11 @@ void update_rts_counts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 constexpr u32 false_alarms(u16 detected, u16 packets) { return detected > packets ? detected - packets : 0; }
 
 struct Receiver {
-    s32 lowest;                // lowest threshold, and also the first one
-    s32 jump;                  // the first increase sets this threshold
-    bool continues_after_jump; // true: the same pass may increase it further
+    s32 lowest;                // the lowest threshold, which is also the default
+    s32 jump;                  // threshold that the first increase sets, if "bound" is higher
+    bool continues_after_jump; // true: the first increase may add 2 to "jump"
     u32 alarms, up, low;
-    s32 bound; // highest threshold at which the weakest station is still received
+    s32 bound; // highest threshold, given by a fixed maximum and by the signal strength of the weakest station
 };
 
 s32 raised_cs_threshold(const Receiver &rx, s32 now)

@@ -5,9 +5,10 @@
 #include "ql_wifi/records/adapter.h"
 
 void ql5290_scs_set_defaults(VSMP_ADAPTER *); // sets the defaults of both bands: on for band 0, off for band 1
-// Writes the thresholds of SCSCtrl[0] to the receivers of band 0. This is also done when the card opens, because the
-// chip keeps old thresholds while the card is closed.
+// Writes the thresholds of SCSCtrl[0] to the receivers of band 0. Each open of the card calls this function, because
+// the chip keeps old thresholds while the card is closed.
 void ql5290_scs_write_thresholds(VSMP_ADAPTER *);
 // Adjusts the thresholds once; runs every 500 ms after the MIB counters were read.
 void ql5290_SmartCarrierSense(VSMP_ADAPTER *);
-void ql5290_SetSCS(VSMP_ADAPTER *, u8 band, u32 value); // value 0: off, 1: on, above 500: the new TrafficThreshold
+// value 0: off, 1: on, above 500: the new TrafficThreshold. Other values are ignored.
+void ql5290_SetSCS(VSMP_ADAPTER *, u8 band, u32 value);

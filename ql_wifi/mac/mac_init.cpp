@@ -44,7 +44,7 @@ int ql_nic_asic_init(VSMP_ADAPTER *pAd)
     ignore_failure(AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0)); // if this fails, received frames stay in 802.11 format
     for (u32 i = 0; i < std::size(untranslated); i++)
         if (!is_success_or_unsupported(AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i])))
-            return 1; // EAPOL frames would be translated, too, and no station could authenticate
+            return 1; // otherwise the chip might translate EAPOL frames, and no station could authenticate
     QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout);
     restart_mib_counters(pAd);
     return 0;

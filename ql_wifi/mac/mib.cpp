@@ -38,7 +38,7 @@ constexpr Sample kPreambles[] = {
     {&MIB_HALF_BUCKET::MdrdyCount, &MIB_SECOND_BUCKET::MdrdyCount, {0x10220, 0x200}},
 };
 
-// Writing these registers restarts their counters.
+// Writing these registers restarts the counters for the airtime of other networks and for preambles.
 constexpr u32 REG_OBSS_CTRL = 0x215C4, OBSS_RESTART = 0xC0000000;
 constexpr BandRegister PHY_COUNT_CTRL{0x10614, 0x200};
 constexpr u32 PHY_COUNT_MASK = 0x00700000, PHY_COUNT_RESTART = 0x00500000;
@@ -139,7 +139,8 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
 MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
 {
     constexpr u32 mdrdy_mask = 0x3FFFFFF;
-    const bool is_first = band == 0; // other functions read the error counters of band 1
+    // QlAsicGetRxStat() reads the error counters of band 1, so they are read here only if needed
+    const bool is_first = band == 0;
     const bool testing = is_first && ate_running(pAd);
     const MIB_RAW raw{.FcsErr = all || is_first || pAd->RxvStatOn ? FCS_ERR.read(pAd, band) : 0,
                       .FifoFull = all || is_first ? FIFO_FULL.read(pAd, band) : 0,

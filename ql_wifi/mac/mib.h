@@ -1,13 +1,14 @@
-// Reads the chip's MIB counters, adds them to the driver's statistics, and prints them. Reading a counter clears it.
+// Reads the chip's MIB counters, adds them to the driver's statistics, and prints them. Reading clears most of the
+// counters.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-// Clears the chip's counters, which have arbitrary values after a firmware start.
+// Clears the chip's counters that the statistics use. They have arbitrary values after a firmware start.
 void restart_mib_counters(VSMP_ADAPTER *);
-void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *);   // runs every 500 ms, and reads a new sample
+void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *);   // runs every 500 ms, and reads a new sample if MibBucket.Enabled is 1
 void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *); // runs every second, and adds up the last two samples
 int NICUpdateRawCounters(VSMP_ADAPTER *); // adds the chip's counters to the adapter's statistics; always returns 0
 
@@ -21,7 +22,7 @@ inline void NicResetRawCounters(VSMP_ADAPTER *) {}
 
 int dump_dmac_mib_info(VSMP_ADAPTER *, const char *band); // band: "0", "1", or null for both
 
-// Print the state of the packet switch engine (PSE), through which every frame passes.
+// Prints the state of the packet switch engine (PSE), through which every frame passes.
 void dump_dmac_pse_info(VSMP_ADAPTER *);
 // Prints up to "num" linked frames, beginning with frame "fid".
 void dump_dmac_pse_data(VSMP_ADAPTER *, u32 fid, u32 num);

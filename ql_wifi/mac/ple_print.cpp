@@ -80,7 +80,8 @@ void print_ple_pages(VSMP_ADAPTER *pAd)
 // --- queues ---------------------------------------------------------------------------------------------------------
 struct Queues { // state of the queues when printing begins
     u32 empty, station_empty[AC_NUM][WORDS], disabled[WORDS], paused[WORDS];
-    // Becomes false when the firmware doesn't answer, because each further request would take seconds.
+    // True: also prints descriptors. Becomes false when the firmware doesn't answer, because each further request would
+    // take seconds.
     bool with_descriptors;
 
     explicit Queues(VSMP_ADAPTER *pAd, bool descriptors) : empty(reg_read(pAd, QUEUES_EMPTY))
@@ -178,7 +179,7 @@ int show_TXD_proc(VSMP_ADAPTER *pAd, char *fid)
 int show_mem_proc(VSMP_ADAPTER *pAd, char *text)
 {
     u8 data[MEM_DUMP_SIZE] = {};
-    if (!text || !*text || !capable_net_admin()) // the memory also contains keys
+    if (!text || !*text || !capable_net_admin()) // only for administrators, because the memory also contains keys
         return FALSE;
     const u32 address = u32(os_str_tol(text, nullptr, 16));
     if (QlCmdMemDump(pAd, address, data) != 0)

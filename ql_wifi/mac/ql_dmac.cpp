@@ -49,8 +49,8 @@ u8 hw_queue(u8 wmm_set, u8 que_idx)
     return que_idx < WMM_QUE_NUM ? u8(WMM_QUE_NUM * wmm_set + category[que_idx]) : que_idx;
 }
 
-// Returns the index of the own MAC address with which a frame is sent. For a root access point, it is the address of
-// the client link or of its repeater client.
+// Returns the index of the own MAC address with which a frame is sent. A frame to a root access point has the address
+// of the client link or of its repeater client.
 u8 own_mac_idx_of(const TR_ENTRY &tr, const MAC_TABLE_ENTRY &entry, u8 otherwise)
 {
     if (is_root_ap(&entry))

@@ -49,7 +49,7 @@ constexpr HwField max_tx_time{2, 0x00FF0000};
 constexpr HwField pwr_offset{2, 0x1F000000};
 constexpr HwField ba_disable{2, 0x20000000};
 constexpr HwField timing_measure{2, 0x40000000};
-// 1: the frame is sent at the rate in word 6, not at that of the station table
+// 1: the frame is sent at the rate in word 6. 0: it is sent at a rate of the station table
 constexpr HwField fix_rate{2, 0x80000000};
 
 constexpr HwField NoAck{3, 0x00000001};
@@ -96,7 +96,8 @@ enum : u8 {
     HDR_INFO_VLAN = 0x08,
     HDR_INFO_ETYP = 0x10
 };
-// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE: also set if such a frame is in 802.3 format
+// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE is set in addition if a frame with padding is in
+// 802.3 format.
 enum : u8 { HDR_PAD_BYTES = 1, HDR_PAD_MODE = 2 };
 enum : u8 { PKT_FT_CUT_THROUGH = 0, PKT_FT_STORE_FORWARD = 1, PKT_FT_CMD = 2, PKT_FT_PDA_FW_DOWNLOAD = 3 };
 
@@ -110,21 +111,21 @@ struct MGMT_TX_INFO {
     u32 length;  // bytes, without the descriptor
     u8 hdr_len;  // bytes, an even number
     u8 hdr_pad;  // 1: two padding bytes follow the header
-    u8 q_idx;    // QID_BE to QID_VO, or from 4 on the number of a hardware queue
+    u8 q_idx;    // QID_BE to QID_VO; numbers from 4 on are those of hardware queues
     u8 prot;     // PROT_*
     u8 ant_pri;  // spatial extension index
     u8 preamble; // only for CCK; 1: long preamble
     u8 type, sub_type;
     u8 psm_by_sw;
     u8 omac_idx, wmm_set;
-    u8 tmr_req;     // 1: the chip measures the frame's timing
+    u8 tmr_req;     // 1: the chip measures the frame's timing, if it is the initiator of timing measurements
     u8 bcn_offload; // 1: the frame is a template that the firmware sends
     u8 auto_rate;   // 1: the rate of the station table is used
 };
 enum : u8 { PROT_NONE = 0, PROT_PAIRWISE = 1, PROT_GROUP_MGMT = 2 };
 
-// Parameters for the descriptor of a test frame, of which the caller chooses every field. Begin with a zeroed record
-// and a zeroed descriptor.
+// Parameters for the descriptor of a test frame. The caller chooses nearly all fields of the descriptor. Begin with a
+// zeroed record and a zeroed descriptor.
 struct TEST_TX_INFO {
     u16 PktLen;
     u8 WifiHdrLen, QueIdx, PortIdx, WmmSet, Wcid, NeedAck, UserPriority, OwnMacIdx;
@@ -138,8 +139,8 @@ struct TEST_TX_INFO {
     u8 VhtNss; // number of spatial streams; 0 counts as 1
 };
 
-// These functions fill in a descriptor. They return 0, or 1 for a WLAN index of 128 or more: the caller then drops the
-// frame.
+// These functions fill in a descriptor. They return 0, or 1 for a WLAN index of 128 or more. The caller must then drop
+// the frame.
 int write_tmac_info(VSMP_ADAPTER *, TMAC_TXD *, const MGMT_TX_INFO *, TX_RATE_WORD);
 int ql_write_tmac_info_beacon(VSMP_ADAPTER *, WDEV *, TMAC_TXD *, TX_RATE_WORD, u32 frame_len);
 int write_tmac_info_Data(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);

@@ -16,11 +16,13 @@ constexpr HwField SubType{0, 0x03C00000}, ToaVld{0, 0x04000000}, TodVld{0, 0x080
 
 constexpr u32 SUB_CATEGORY = 0x400;
 
-// Sequence number and time of arrival in the last report, to detect a repeated report.
+// Values of the last report, to detect a repeated report. last_sn: sequence number, if the chip was the initiator.
+// last_toa: low word of the time of arrival, if the chip was the responder.
 u16 last_sn;
 u32 last_toa;
 
-// Logs the sender of a report. False: the report has the same time of arrival as the last one, so it is a repetition.
+// Stores last_sn or last_toa. If the chip was the initiator, also logs the type and the sender of the measured frame.
+// False: the chip was the responder, and the time of arrival has not changed, so the report is a duplicate.
 bool record_timing_report(const TMR_REPORT *report)
 {
     const auto get = [report](HwField field) { return field_get(&report->head, field); };

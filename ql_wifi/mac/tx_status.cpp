@@ -131,7 +131,7 @@ int ExitTxSTypeTable(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-// Not supported: handlers are registered only by frame type.
+// Not supported: handlers can be registered only for frame types.
 int AddTxSTypePerPkt(VSMP_ADAPTER *, u8, u8, TxsHandler) { return 0; }
 
 int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsHandler handler)

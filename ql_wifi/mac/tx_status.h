@@ -1,5 +1,5 @@
 // TX status: the chip's reports about frames that it has sent or given up, and the registration of handlers for such
-// reports.
+// reports. The driver only checks the reports for errors, and never calls a registered handler.
 #pragma once
 
 #include "ql_wifi/records/hw_field.h"
@@ -15,19 +15,22 @@ int InitTxSCommonCallBack(VSMP_ADAPTER *);
 int ExitTxSTypeTable(VSMP_ADAPTER *);
 
 // Register and remove handlers. A handler is identified by the frames that it is for, and by the format of the report,
-// 0 or 1. All functions return 0, or -1 for an error.
+// 0 or 1. The functions return 0, or -1 for an error. AddTxSTypePerPkt() does nothing and returns 0, because handlers
+// for packet IDs are not supported.
 int AddTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, TxsHandler);
 int AddTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format, TxsHandler);
 int RemoveTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format);
 int RemoveTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format);
 
 // Select the frames for which the chip sends a report, and whether the firmware (to_mcu) or the host (to_host) gets it.
-// If wcid is 128 or more, the setting applies to all stations.
+// If wcid is 128 or more, the setting applies to all stations. Both functions return -1 if no handler is registered for
+// the frames.
 int TxSTypeCtlPerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count);
 int TxSTypeCtlPerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 wcid, u8 format, u8 to_mcu, u8 to_host, u32 dump,
                          s32 dump_count);
 
-// Returns a packet ID for the descriptor of one frame. The caller must have disabled bottom halves.
+// Returns a packet ID for the descriptor of one frame, or TXS_PID_DEFAULT if all IDs are in use. The caller must have
+// disabled bottom halves.
 u8 AddTxSStatus(VSMP_ADAPTER *, u8 kind, u8 pkt_pid, u8 type, u8 subtype, u16 tx_rate, u32 priv);
 TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *, u8 pid); // returns the record that AddTxSStatus made for this ID
 

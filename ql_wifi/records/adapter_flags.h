@@ -25,14 +25,14 @@ enum : u32 { // bits of Flags; set, cleared and tested atomically
 };
 
 enum : u32 {                     // bits of OpStatusFlags
-    OP_STATUS_EDCA_SILENT = 0x2, // EDCA parameters are not logged
+    OP_STATUS_EDCA_SILENT = 0x2, // EDCA parameters are not logged; the driver never sets this flag
     OP_STATUS_BG_PROTECTION = 0x4,
     OP_STATUS_SHORT_SLOT = 0x8, // band 0 uses the short slot time
     OP_STATUS_SHORT_PREAMBLE = 0x10,
-    OP_STATUS_DEFAULTS = 0x20, // the configuration defaults were set
+    OP_STATUS_DEFAULTS = 0x20, // the configuration defaults were set; never read
     OP_STATUS_WMM = 0x100,
     OP_STATUS_SHORT_SLOT_BAND1 = 0x200,
-    OP_STATUS_PCIE_INIT = 0x20000, // cleared when the PCI device is initialized
+    OP_STATUS_PCIE_INIT = 0x20000, // never set; cleared when the PCI device is initialized
     OP_STATUS_MEDIA_CONNECTED = 0x200000,
 };
 

@@ -15,10 +15,10 @@ struct RA_PARAM;
 
 enum : u32 { // bits of CHIP_CAP::asic_feature_flags
     ASIC_CAP_MCS_LUT = 0x008,
-    ASIC_CAP_DBDC = 0x020, // the chip serves both bands at the same time
+    ASIC_CAP_DBDC = 0x020, // the chip can use both bands at the same time
     ASIC_CAP_MAC_CR_EXTRA = 0x080,
     ASIC_CAP_HW_DAMSDU = 0x100,
-    ASIC_CAP_HOST_REORDER = 0x200, // the host restores the order of received frames
+    ASIC_CAP_HOST_REORDER = 0x200, // the host restores the order of received frames; never checked
     ASIC_CAP_MCAST_TABLE = 0x400,
     ASIC_CAP_WMM_DETECT = 0x800,
 };
@@ -49,7 +49,7 @@ struct CHIP_CAP {
     u8 txbf_support, snr_formula, max_path_num;
     u8 vht_tx_mcs_max, vht_rx_mcs_max; // codes of the VHT MCS map; 2: MCS 0 to 9
     u16 efuse_map_start, efuse_map_end;
-    // With efuse_min_blocks free blocks or more, the eFuse contains no EEPROM image.
+    // An eFuse with efuse_min_blocks free blocks or more contains no EEPROM image.
     u8 efuse_map_blocks, efuse_min_blocks;
     const u8 *default_bin_image; // default EEPROM image, eeprom_size bytes
     const char *default_bin_file;
@@ -62,7 +62,8 @@ struct CHIP_CAP {
     u32 rom_patch_addr;
     u8 fw_dl_type;
     u8 cmd_header_len, cmd_padding_len;
-    u8 fw_from_file; // 1: the driver reads firmware from files below /lib/firmware, 0: it uses the built-in images
+    // never set, so the driver uses the built-in images. 1: it reads the images from files below /lib/firmware
+    u8 fw_from_file;
     const u8 *fw_image;
     const char *fw_bin_file_name;
     const u8 *rom_patch_image;
@@ -70,9 +71,8 @@ struct CHIP_CAP {
     u32 rom_patch_len, fw_len;
     const u8 *cr4_fw_image;
     u32 cr4_fw_len;
-    // Index ranges for the chip's own MAC addresses: the first BSS and the client links are below omac_hw_num, all
-    // hardware BSSs below omac_range_end. Additional BSSs begin at omac_ext_bss_start, and repeater clients at
-    // omac_rept_start.
+    // Indexes of the chip's own MAC addresses. BSS 0 has index 0, and every other BSS n has omac_ext_bss_start + n.
+    // Client links have indexes from 1 to omac_hw_num - 1. Repeater client n has omac_rept_start + n.
     u8 omac_hw_num, omac_range_end, omac_ext_bss_start, omac_rept_start;
     u8 max_rept_num;
     u8 bcn_offload;
@@ -80,15 +80,15 @@ struct CHIP_CAP {
     u8 ht_ba_win_size_max, ht_ampdu_factor;
     u8 vht_max_mpdu_len, vht_ampdu_exp;
     u8 g_band_vht, fw_rate_adapt;
-    u8 rate_alg; // rate adaptation algorithm that is set when the card opens
+    u8 rate_alg; // rate adaptation algorithm that RateAlg begins with
     u16 tx_burst_txop;
     u8 wmm_set_num;
     u16 ext_cmd_port_queue; // port and queue for commands that carry firmware download data
     u8 hw_amsdu, auto_ba;
     u8 ps_handling;    // 2: the firmware handles the power save of stations
     u8 rx_ddone_check; // 1: a received frame may span several descriptors
-    // If a frame has a token, the transmit ring carries only this many bytes of its payload. The chip fetches the rest
-    // from the address in the frame's second descriptor (TXP).
+    // If a frame has a token, the transmit ring carries at most this many bytes of its payload. The chip fetches the
+    // rest from the address in the frame's second descriptor (TXP).
     u16 tx_first_buf_max;
 };
 
@@ -127,7 +127,7 @@ struct BA_CTRL { // starts or ends a block-ack session in the chip's station tab
 struct STA_REC_BA_CFG {
     u8 MuarIdx, BssIdx, WlanIdx, Tid;
     u8 BaDirection; // BA_SESSION_*
-    u8 BaEnable;    // bit of the TID to start a session, 0 to end it
+    u8 BaEnable;    // bit mask with the bit of the TID: starts the session. 0: ends the session
     u8 AmsduCap;    // A-MSDU setting; used only for a session as originator
     u16 BaStartSeq; // BaStartSeq, BaWinSize: first sequence number and window size of the session
     u16 BaWinSize;
@@ -162,7 +162,9 @@ struct PROTECT_CFG { // protection settings of one band
 
 struct TX_CNT_INFO {
     u32 TxCount, TxFailCount;
-    u16 RateCount[4]; // frames sent and failed at the first rate, then sent and failed at the second
+    // Four counters: frames sent at the first rate, failed at the first rate, sent at the second, failed at the second.
+    // They are never read.
+    u16 RateCount[4];
 };
 
 // Parameters of the beamforming operations; a caller sets only the fields that its operation reads.
@@ -180,9 +182,10 @@ struct TXBF_CAP_CFG {
     u8 ETxBfNoncompress, ETxBfIncapable;
 };
 
-// --- CHIP_OPS: hooks of the chip; generic code checks whether a hook is null before it calls the hook --------
+// --- CHIP_OPS: hooks of the chip -----------------------------------------------------------------------------
 struct CHIP_OPS {
-    // IoRead32Hook and IoWrite32Hook replace access through the register window
+    // IoRead32Hook and IoWrite32Hook replace the access through the register window. Most hooks may be null, which
+    // their callers check. FillCmdHeader and KickOutCmdMsg must be set before the first command.
     u32 (*IoRead32Hook)(const VSMP_ADAPTER *, u32 offset);
     void (*IoWrite32Hook)(const VSMP_ADAPTER *, u32 offset, u32 value);
     int (*eeinit)(VSMP_ADAPTER *);
@@ -208,7 +211,7 @@ struct CHIP_OPS {
     void (*ChipBBPAdjust)(VSMP_ADAPTER *, u8 channel);
     void (*ChipAGCInit)(VSMP_ADAPTER *, u8 bandwidth);
     void (*ChipBbpInitFromEEPROM)(VSMP_ADAPTER *);
-    void (*ApPeriodicHook[3])(VSMP_ADAPTER *); // called once a second
+    void (*ApPeriodicHook[3])(VSMP_ADAPTER *); // called once a second; null for this chip
     int (*ChipSwitchChannel)(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
     void (*AntennaDefaultReset)(VSMP_ADAPTER *, u16 *antenna);
     void (*AsicSetRxAntHook)(VSMP_ADAPTER *, u8 ant);
@@ -391,7 +394,7 @@ struct ChipTables {
     u8 TunedChannel[HDEV_BAND_NUM];
     u8 TunedBands;        // bit n: the last channel switch of band n has succeeded; switches for scans don't count
     Semaphore SwitchLock; // held while a channel switch is in progress
-    // Bit n: the beacon time offset of additional BSS n is enabled in the chip.
+    // Bit n: the chip delays the beacons (ExtMbssOffsetBitmap) or the TTTT (ExtTtttOffsetBitmap) of BSS n by an offset.
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap;
     u8 SegmentedLogDump;
     // MAC addresses of the additional BSSs: profile keys MacAddress1 to 15, or derived from the card's address. Zeros:
@@ -399,7 +402,7 @@ struct ChipTables {
     u8 MbssAddress[MAX_MBSSID_NUM][ADDR_LEN];
     u8 RxHdrTrans; // 1: the chip translates received frames to 802.3
     u8 BfDefault;  // index of the beamforming profile that a new entry of the station table begins with
-    THERMAL_PROTECT_CFG ThermalProtect; // the last settings that the firmware accepted
+    THERMAL_PROTECT_CFG ThermalProtect; // the last settings that the firmware accepted; never read
     HEART_BEAT HeartBeat;
     u32 StaRecTotal, StaRecIdx;
     STA_REC_HISTORY StaRecHistory[STA_REC_HISTORY_NUM];

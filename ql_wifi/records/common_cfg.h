@@ -29,12 +29,13 @@ struct COMMON_CONFIG {
     u8 PhyMode, Channel, CentralChannel;
     u8 vht_cent_ch, vht_cent_ch2;
     u16 BeaconPeriod;
-    // TxPreamble: 0 is long. UseBGProtection: 0 depends on stations and neighbouring access points, 1 is on, 2 is off
+    // TxPreamble: 0 is long. Other values are short, unless a station needs the long preamble. UseBGProtection: 0
+    // depends on stations and neighbouring access points, 1 is on, 2 is off
     u8 TxPreamble, UseBGProtection;
     u8 bUseShortSlotTime[HDEV_BAND_NUM];
     u32 BasicRateBitmap[HDEV_BAND_NUM]; // bit n: rate index n is configured as a basic rate
     u32 BACapability;                   // fields BA_CAP_*
-    u32 REGBACapability;                // the configured value of BACapability
+    u32 REGBACapability; // the configured values of the BACapability fields for windows, policy and automatic block ack
     u8 TxStream, RxStream;
     // Configured rates of multicast frames. If a BSS has a narrower channel, its own channel width is used.
     TX_RATE_WORD McastTransmit2G, McastTransmit5G;
@@ -43,23 +44,23 @@ struct COMMON_CONFIG {
     u32 TxPowerConfigured[HDEV_BAND_NUM]; // configured percentage; a power limit lowers only TxPowerPercentage
     EDCA_SET APEdcaParm[WMM_SET_NUM];
     VHT_CAPABILITY VhtCapability; // only the beamforming bits are used
-    u8 IcapMode;                  // mode of spectrum capture: ICAP_*
-    u8 AutoTxAgc2G, AutoTxAgc5G;  // 1: automatic TX gain control; from bit AUTO_TX_AGC of NicConfig
+    u8 IcapMode;                  // mode of spectrum capture: ICAP_*; takes effect when the firmware starts
+    u8 AutoTxAgc2G, AutoTxAgc5G;  // 1: automatic TX gain control, from bit AUTO_TX_AGC of NicConfig; never read
     u8 EDCCACtrl[HDEV_BAND_NUM];  // 1: energy-detect CCA is on
     u8 bRXVOn;                    // profile key TXRX_RXV_ON: the chip also reports receive vectors
     u16 NetTxqLen;
     u32 ETxBfEnCond, ITxBfEn;
     u32 MUTxRxEnable;                          // 0: no MU-MIMO, 1: MU beamformer, 2: MU beamformee, 3: both
     u8 vht_bw;                                 // VHT_BW_*
-    u8 bAggregationCapable, bPiggyBackCapable; // profile key PktAggregate
-    u8 HtRdg, GBand256Qam;                     // profile keys HT_RDG and G_BAND_256QAM
+    u8 bAggregationCapable, bPiggyBackCapable; // 1: on; profile key PktAggregate
+    u8 HtRdg, GBand256Qam;                     // 1: on; profile keys HT_RDG and G_BAND_256QAM
     u8 CountryCodeSet;                         // 1: the profile or a command has set a country since the card opened
     u8 IEEE80211H;
     u8 b80211TPC;     // 1: TPC requests are answered, and TPC reports may lower the transmit power
-    u8 PwrConstraint; // dB
+    u8 PwrConstraint; // power constraint that beacons announce, dB
     u8 bExtChannelSwitchAnnouncement;
 
-    u8 CfgMode;                           // wireless mode that was configured last: WMODE_*
+    u8 CfgMode;                           // wireless mode that was configured last: WMODE_*; only logged
     u8 CountryRegion, CountryRegionABand; // bit 7: the EEPROM fixes the region
     char CountryCode[4];
     u8 RDRegion; // RD_REGION_*
@@ -75,18 +76,19 @@ struct COMMON_CONFIG {
     u8 SpatialExtensionOff, AntennaIndex;
 
     u32 HtOperMode; // HT_OPER_*
-    u8 TxBASize;    // configured block-ack window for sending, in frames, less 1; the driver doesn't read the value
+    u8 TxBASize;    // configured block-ack window for sending, in frames, less 1; never read
     u8 BADecline, HtDisallowTKIP, HtMimoPs, HtDisabled;
     u8 bForty_Mhz_Intolerant;
     u8 bBssCoexEnable, BssCoexApCntThr;
-    u8 ExtCapability; // first byte of the Extended Capabilities element in probe requests
+    // content of the Extended Capabilities element in probe requests; always 0, because nothing sets this field
+    u8 ExtCapability;
     // Values of the Overlapping BSS Scan Parameters element.
     u16 Dot11OBssScanPassiveDwell, Dot11OBssScanActiveDwell, Dot11BssWidthTriggerScanInt;
     u16 Dot11OBssScanPassiveTotalPerChannel, Dot11OBssScanActiveTotalPerChannel;
     u16 Dot11BssWidthChanTranDelayFactor, Dot11OBssScanActivityThre;
     u32 Dot11BssWidthChanTranDelay; // s
 
-    u8 vht_bw_saved; // the configured value of vht_bw
+    u8 vht_bw_saved; // the configured value of vht_bw; never read
     u8 vht_sgi;      // 1: short guard interval at 80 and 160 MHz
     u8 vht_bw_signal, bNonVhtDisallow;
 
@@ -115,22 +117,27 @@ struct CommonConfiguration {
     u8 RfIcType;
     u16 NicConfig; // EEPROM word 0x36; 0 if the word is 0xFFFF
     u8 RateAlg;
-    u8 RtsRate[HDEV_BAND_NUM]; // rate index of RTS frames
-    // Index of the basic rate at which a frame is acknowledged, for each rate index of the frame.
+    u8 RtsRate[HDEV_BAND_NUM]; // rate index of RTS frames; only logged
+    // For each rate index of a frame: index of the basic rate at which the receiver acknowledges the frame.
     u8 ExpectedACKRate[HDEV_BAND_NUM][12];
-    // Rate of frames to addresses without a station entry. The first interface of a band sets it.
+    // Legacy rate for group addresses, and for addresses without an authorized station. The first interface of a band
+    // sets the value of this band. Only the value of band 0 is read.
     TX_RATE_WORD MlmeTransmit[HDEV_BAND_NUM];
-    s8 AgcBeforeScan;               // receiver gain before a scan, restored afterwards
-    u8 IgmpSnEnable[HDEV_BAND_NUM]; // configured for each band; an interface copies this value when it opens
+    s8 AgcBeforeScan; // receiver gain before a scan, restored afterwards
+    // configured for each band; a BSS copies this value when it opens, unless a command has set IGMP snooping for the
+    // BSS
+    u8 IgmpSnEnable[HDEV_BAND_NUM];
     VSMP_TIMER Bss2040CoexistTimer;
     u8 CoexFlags;        // COEX_FALLBACK_RUNNING, COEX_WIDTH_*
     u8 BSSCoexist2040;   // requests for 20 MHz, with the bits of the 20/40 BSS Coexistence element
     u8 bBssCoexScanning; // 1: a scan for BSSs that 40 MHz would disturb is running
-    u8 CoexScanChannel, CoexScanSecondarySide;     // channel and EXT_CHA_* of the last scan for such BSSs
-    u32 CoexScanTime;                              // time of the last scan for such BSSs, ticks
-    u8 CoexScanNeeds20MHz;                         // 1: the last scan found enough BSSs that 40 MHz would disturb
-    u8 BssCoexApCnt;                               // number of access points that the last scan found
-    u8 CoexApAddrs[COEX_AP_MAX][ADDR_LEN];         // BSSIDs of these access points
-    u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // set by the private commands with these names
-    u8 MonitorAddr[ADDR_LEN]; // command "DebugMntAddr": MAC address of the station that is marked in displays
+    u8 CoexScanChannel, CoexScanSecondarySide; // channel and EXT_CHA_* of the last scan for such BSSs
+    u32 CoexScanTime;                          // time of the last scan for such BSSs, ticks
+    // 1: 40 MHz would disturb BSSs of the last scan, and the scan found more access points than BssCoexApCntThr
+    u8 CoexScanNeeds20MHz;
+    u8 BssCoexApCnt; // number of access points that the last scan for such BSSs found; at most COEX_AP_MAX
+    u8 CoexApAddrs[COEX_AP_MAX][ADDR_LEN];         // BSSIDs of the access points that BssCoexApCnt counts
+    u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // set by the private commands with these names; never read
+    // command "DebugMntAddr": MAC address of the station or host that other commands mark in their output
+    u8 MonitorAddr[ADDR_LEN];
 };

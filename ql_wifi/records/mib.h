@@ -1,4 +1,5 @@
-// Counters of frames and airtime. The driver adds them up from the chip's MIB counters.
+// Counters of frames and airtime. The driver counts some of them itself, and adds up others from the chip's MIB
+// counters.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -19,7 +20,7 @@ struct MIB_HALF_BUCKET {
 
 struct MIB_AMPDU_COUNTERS { // A-MPDU counters of one band
     u32 Success, Fail;
-    u32 Range[4]; // numbers of A-MPDUs with 1, 2 to 5, 6 to 15, and 16 to 22 frames
+    u32 Range[4]; // numbers of A-MPDUs with 1, 2 to 5, 6 to 15, and 16 to 22 subframes
 };
 
 struct RXV_STATISTIC { // values of the receive vector that the chip reported last
@@ -35,8 +36,9 @@ struct ReceiveVectors {
     u8 RxvStatOn; // 1: RxvStat, RxvFcsErr and RxvMdrdy are updated
     RXV_STATISTIC RxvStat;
     u32 RxvFcsErr[HDEV_BAND_NUM], RxvMdrdy[HDEV_BAND_NUM];
-    u32 CckPreambles[HDEV_BAND_NUM], OfdmPreambles[HDEV_BAND_NUM]; // detected preambles since the last report
-    u8 ConditionNumberCount;                                       // number of valid entries in ConditionNumber
+    // preambles that were detected since the command "stat" last printed or reset these counters
+    u32 CckPreambles[HDEV_BAND_NUM], OfdmPreambles[HDEV_BAND_NUM];
+    u8 ConditionNumberCount; // number of valid entries in ConditionNumber
     s32 ConditionNumber[CONDITION_NUMBER_NUM];
 };
 
@@ -57,8 +59,9 @@ struct MacCounters {
     u64 FrameDuplicateCount; // duplicate frames, which were dropped
     u64 MulticastTransmittedFrameCount, TransmittedByteCount;
     u32 RxAMSDUCount, MPDUInReceivedAMPDUCount, RxAggregateCount;
-    u32 RxClientLinkCount; // data frames that client links received
-    // Data frames from a root access point with the WCID of another client; "bm" counts group frames.
+    u32 RxClientLinkCount; // data frames that client links received; never read
+    // Data frames from a root access point for which the chip reported the WCID of another client link or repeater
+    // client. repeater_bm_wcid_error_cnt: group frames for which the chip reported no root access point's WCID.
     u32 repeater_wcid_error_cnt, repeater_bm_wcid_error_cnt;
     u64 RxFrameCnt;
     u32 OneSecRxFrameCnt;

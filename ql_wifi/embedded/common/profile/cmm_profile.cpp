@@ -46,8 +46,8 @@ int VSMPReadParametersHook(VSMP_ADAPTER *pAd)
     return status ? status : VSMPSetProfileParameters(pAd, text);
 }
 
-// The order of these steps matters. For example, settings of a band depend on DBDC_MODE, settings of client links on
-// those of the BSSs, and the repeater switches off a DFS setting.
+// The order of these steps matters. For example, settings of a band depend on DBDC_MODE, settings of client links
+// depend on those of the BSSs, and the repeater switches zero-wait DFS off.
 int VSMPSetProfileParameters(VSMP_ADAPTER *pAd, const char *text)
 {
     const SecretText value(pAd, PROFILE_VALUE_SIZE);

@@ -5,7 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-int VSMPReadParametersHook(VSMP_ADAPTER *); // returns 0, or the status with which the open fails
+int VSMPReadParametersHook(VSMP_ADAPTER *); // returns 0, or an error that makes the open fail
 // Returns 0, or 1 if memory is short and nothing was applied.
 int VSMPSetProfileParameters(VSMP_ADAPTER *, const char *text);
 void VSMPSetCountryCode(VSMP_ADAPTER *, const char *text); // text: country code of two letters

@@ -11,7 +11,8 @@
 
 struct BAND_FILES { // profile files of one card
     const char *path_2g, *path_5g, *merged;
-    const char *prefix; // prefix for the names of network devices that belong to the 2.4 GHz file
+    // begins the names of BSSs from the 2.4 GHz file; its third letter ends the name of the second client link
+    const char *prefix;
 };
 static constexpr BAND_FILES kFiles[] = {
     {"/etc/wireless/ql5290/ql5290.1.2G.dat", "/etc/wireless/ql5290/ql5290.1.5G.dat",

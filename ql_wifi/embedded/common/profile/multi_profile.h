@@ -10,22 +10,25 @@ enum : int { PROFILE_MERGED = 0, PROFILE_NOT_MERGED = 1, PROFILE_FAILED = 2 };
 
 // Merges the profiles of both bands and returns PROFILE_*.
 // PROFILE_MERGED: "text" (PROFILE_TEXT_SIZE bytes) contains the merged profile.
-// PROFILE_NOT_MERGED: a file is missing, or DBDC_MODE is off. The caller then reads the card's single profile.
-// PROFILE_FAILED: a file can't be read, or the two files can't be merged.
+// PROFILE_NOT_MERGED: a file is missing, the card is not one of the first three, or DBDC_MODE is off in the 2.4 GHz
+// file and not on in the 5 GHz file. The caller then reads the card's single profile.
+// PROFILE_FAILED: a file can't be read, the two files can't be merged, or memory is short.
 int multi_profile_check(VSMP_ADAPTER *, char *text);
 void multi_profile_exit(VSMP_ADAPTER *);
 
 u8 is_multi_profile_enable(const VSMP_ADAPTER *);
-u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *); // number of BSSs in the 5 GHz file; they come first
+// Returns the number of BSSs in the 5 GHz file. They come first in the merged profile.
+u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *);
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *);
 
-// If the interface belongs to the second file of a merged profile, these functions give it a name of its own, and *bss
-// becomes its index in this file. Otherwise nothing changes. Both always return 0.
+// Change the device name of an interface that belongs to the second file of a merged profile. For a BSS, "name" gets
+// another prefix, and *bss becomes the index of the BSS in the second file. For a client link, one letter is appended
+// to "name". The names of other interfaces stay as they are. Both functions always return 0.
 int multi_profile_devname_req(VSMP_ADAPTER *, char *name, u8 *bss); // name: 32 bytes
 int multi_profile_apcli_devname_req(VSMP_ADAPTER *, char *name, u32 link);
 
-// If a key has one value for each band, the first value is for 5 GHz in a merged profile, otherwise for 2.4 GHz.
-// "order" is the position of a value, 0 or 1. The first function returns the band for this position. The second returns
-// TRUE if a wireless mode belongs to this band.
+// These functions are for keys with one value for each band. The first value is for 5 GHz in a merged profile,
+// otherwise for 2.4 GHz. "order" is the position of a value, 0 or 1. The first function returns the band for this
+// position. The second returns TRUE if a wireless mode belongs to this band.
 u8 vsmp_band_index_get_by_order(const VSMP_ADAPTER *, u32 order);
 u8 vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *, u8 wmode, u32 order);

@@ -60,8 +60,8 @@ static constexpr PROFILE_KEY kDirectLink[] = {
      "I/F(vn%d) DLSCapable=%d\n"},
 };
 
-// Sets U-APSD for each BSS. A single value applies to all BSSs. A client link without a setting of its own gets that of
-// the first BSS in its profile file.
+// Sets U-APSD for each BSS. A single value applies to all BSSs. Client links get the value of the first BSS in their
+// profile file. The key ApCliAPSDCapable, which is read later, can replace it.
 static void load_uapsd_settings(const PROFILE &p, const PROFILE_KEY &row)
 {
     AP_CFG &ap = p.pAd->ApCfg;

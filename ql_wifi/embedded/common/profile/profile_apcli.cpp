@@ -132,7 +132,7 @@ static constexpr PROFILE_KEY kLinks[] = {
 template <auto Handler>
 static s32 run_link_command(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    // No lock: the network lock is already held while an interface opens.
+    // No lock is needed, because the network lock is already held while an interface opens.
     const ScopedRequestTarget link(pAd, IOCTL_IF_TYPE_APCLI, idx);
     return Handler(pAd, text);
 }

@@ -211,7 +211,7 @@ static void load_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
 }
 
 // --- rates, beacons and power ----------------------------------------------------------------------------------------
-// A single value applies to both bands. Of two values, the first is for band 1, as in the keys for transmit power.
+// The first value applies to both bands. If both bands are in use, a second value replaces it for band 0.
 static s32 set_basic_rates(VSMP_ADAPTER *pAd, u32, char *text)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;

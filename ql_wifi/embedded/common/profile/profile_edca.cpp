@@ -17,8 +17,9 @@ static void set_edca_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
         wlan_config_set_edca_valid(&pAd->ApCfg.MBSSID[bss].wdev, valid);
 }
 
-// Sets the default parameters in all EDCA sets, in case the profile has no values for them. With a valid set of zeros,
-// a sender would never back off. set_edca_valid() decides later whether a set is valid.
+// Sets default parameters in the shared EDCA set 0 and in the sets of all interfaces, in case the profile has no values
+// for them. With a valid set of zeros, a sender would never back off. set_edca_valid() decides later whether a set is
+// valid.
 static void set_default_edca_sets(VSMP_ADAPTER *pAd)
 {
     set_default_ap_edca_param(&pAd->CommonCfg.APEdcaParm[0]);
@@ -84,7 +85,8 @@ static void set_edca_fields(EDCA_SET &set, const VALUE_LIST &fields, u32 first, 
                       i ? LOG_TRACE : LOG_OFF);
 }
 
-// Reads the key APEdca<idx>. False: the line is malformed, and no further sets are read.
+// Reads the key APEdca<idx>. False: the line is malformed. The caller then skips the remaining sets and the keys
+// APAckPolicy<n>.
 static bool load_edca_set(const PROFILE &p, u32 idx)
 {
     const KEY_NAME key("APEdca%d", idx);

@@ -1,5 +1,5 @@
-// Tables of profile keys. A row contains how the key's value is read, which function stores it, and what is logged.
-// Each file profile_*.cpp has the rows of its own keys.
+// Tables of profile keys. A row contains how the key's value is read, which function stores it, and what is logged. The
+// rows are in the files profile_*.cpp.
 #pragma once
 
 #include "ql_wifi/embedded/common/profile/profile_text.h"
@@ -15,12 +15,15 @@ struct PROFILE {
 
 struct PROFILE_KEY {
     const char *key;
-    u16 size; // size of the value with its terminator; a longer value is cut
+    // size of the value with its terminator; a longer value is cut. load_profile_keys() ignores this limit in a merged
+    // profile
+    u16 size;
     u8 trim;
     void (*read)(const PROFILE &, const PROFILE_KEY &); // load_single_value, load_value_per_bss or a similar function
     // Stores the value, or one element of a list. idx: position in the list. Returns the number to log.
     s32 (*set)(VSMP_ADAPTER *, u32 idx, char *text);
-    // Log format for the stored value, in lists with its position before it; null: the setter writes the log.
+    // Log format for the stored value. For a list, the position comes before the value. Null: nothing is logged, or the
+    // setter writes the log.
     const char *line = nullptr;
     u8 level = LOG_TRACE;
     const char *const *names = nullptr; // two texts, logged in place of 0 and of any other value
@@ -38,7 +41,8 @@ void load_value_per_bss(const PROFILE &, const PROFILE_KEY &);      // for each 
 void load_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &); // for all 16 BSSs, in use or not
 void load_value_per_link(const PROFILE &, const PROFILE_KEY &);     // for each client link
 
-// Elements of a list; all are found first, because a setter may split its element with rstrtok(), too.
+// Elements of a list. split_values() finds all of them before a setter runs, because the setter may call rstrtok()
+// itself.
 struct VALUE_LIST {
     char *at[32];
     u32 num;
@@ -46,7 +50,7 @@ struct VALUE_LIST {
 VALUE_LIST split_values(char *text, const char *set = ";");
 
 // --- numbers ---------------------------------------------------------------------------------------------------
-// returns 0 if the text is not a number
+// Returns 0 if the text is not a number.
 inline s32 parse_decimal(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 constexpr s32 unchanged_value(s32 value) { return value; }

@@ -24,11 +24,11 @@ struct MERGE {
     u32 len;
 };
 
-// Values for BSSs behind the end of a file's list, so that they get the same as without merging.
+// Selects the value of BSSs for which a file's list is too short. They get the same value as without merging.
 enum ListExtension : u8 {
-    NO_EXTENSION,        // BSSs behind the end of the list get MERGE_RULE::filler
-    EXTEND_SINGLE_VALUE, // if the list has a single value, it applies to all BSSs
-    EXTEND_FIRST_VALUE,  // BSSs behind the end of the list get the first value
+    NO_EXTENSION,        // these BSSs get MERGE_RULE::filler, or the last value if the filler is null
+    EXTEND_SINGLE_VALUE, // if the list has a single value, it applies to all BSSs; otherwise like NO_EXTENSION
+    EXTEND_FIRST_VALUE,  // these BSSs get the first value
 };
 
 struct MERGE_RULE {
@@ -43,7 +43,7 @@ struct MERGE_RULE {
 
     // Value for a file without the key: the default that applies when this file is read alone. Null: the filler.
     const char *if_key_missing = nullptr;
-    const char *if_key_missing_2g = nullptr; // other default for the 2.4 GHz file
+    const char *if_key_missing_2g = nullptr; // default for a 2.4 GHz file without the key; null: if_key_missing applies
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
@@ -195,7 +195,8 @@ void write_merged_list(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_
     begin_line(m);
     for (u32 file : kFiles)
         append_bss_value_list(m, file, rule, count[file]);
-    // The reader would skip an empty first value, and each BSS would get the value of the next.
+    // The reader skips spaces at the beginning. If the first value were a space, it would be lost, and each BSS would
+    // get the value of the next BSS.
     if (rule.trim == TRIM && m.line[0] == ' ')
         m.line[0] = '0';
     append_to_line(m, end);
@@ -323,7 +324,7 @@ void write_text_line_per_bss(MERGE &m, const MERGE_RULE &rule)
     remove_key_lines(m, rule.list);
 }
 
-// Copies the value of the client link from the 2.4 GHz file. In the merged profile, this is the second link.
+// Writes the value of the 2.4 GHz file's client link, which is the second link of the merged profile.
 void write_second_link_value(MERGE &m, const MERGE_RULE &rule)
 {
     write_or_remove_key(m, KEY_NAME(rule.key, 1), read_file_value(m, FILE_2G, rule.list, KEEP_SPACES));
@@ -369,7 +370,7 @@ bool build_edca_set_line(MERGE &m, u32 file, u32 set)
            build_line_from_value(m, file, KEY_NAME("APEdca%d", set));
 }
 
-constexpr u8 SET_NONE = WMM_SET_NUM; // no number was assigned; a BSS with this number uses set 0
+constexpr u8 SET_NONE = WMM_SET_NUM; // no number was assigned to the set; a BSS with this number uses set 0
 
 struct EDCA_RENUMBERING {
     u8 of_bss[FILE_NUM][MAX_MBSSID_NUM];
@@ -389,7 +390,8 @@ u8 lowest_free_edca_set_number(const EDCA_RENUMBERING &moves)
     return u8(std::find(moves.taken, std::end(moves.taken), false) - moves.taken);
 }
 
-// EDCA sets of the 5 GHz file keep their numbers. Sets of the 2.4 GHz file get free numbers.
+// Assigns numbers to the EDCA sets that BSSs use. Sets of the 5 GHz file keep their numbers. Sets of the 2.4 GHz file
+// get free numbers.
 void assign_edca_set_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
 {
     for (u32 file : kFiles) {
@@ -487,7 +489,7 @@ void write_ack_policies(MERGE &m, const MERGE_RULE &rule)
     remove_key_lines(m, rule.list); // AckPolicy would override the policies of single BSSs
 }
 
-// --- rules for all keys that can't be copied unchanged from the 5 GHz file, in the order of the merged lines ---
+// --- rules for single keys, in the order of the merged lines; all other keys are copied from the 5 GHz file ----
 constexpr auto copy_from_5g_file = copy_from_file<FILE_5G>;
 constexpr auto copy_from_2g_file = copy_from_file<FILE_2G>;
 constexpr const char *OFF = "0";

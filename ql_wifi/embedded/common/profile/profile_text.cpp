@@ -32,8 +32,8 @@ const char *VSMPFindSection(const char *text)
     return marker ? marker + 1 : nullptr;
 }
 
-// True: the text has a "Default" marker. If "DefaultKeyID=" comes first, there is no marker, and the keys in front of
-// it would be ignored.
+// True: the text has a "Default" marker. False also if the first "Default" belongs to the key DefaultKeyID: the readers
+// would take it for the marker, and ignore the keys above it.
 bool has_default_marker(const char *text)
 {
     constexpr char key[] = "DefaultKeyID=";

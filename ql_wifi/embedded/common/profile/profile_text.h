@@ -17,9 +17,10 @@ struct KEY_NAME {
     operator const char *() const { return text; }
 };
 
-enum : u8 { KEEP_SPACES = 0, TRIM = 1 }; // whether spaces in front of a value are skipped; tabs always are
+enum : u8 { KEEP_SPACES = 0, TRIM = 1 }; // TRIM: spaces in front of a value are skipped. Tabs are always skipped
 
-const char *VSMPFindSection(const char *text); // returns where the keys begin, or null without a marker
+// Returns a position in front of the first key, or null without a "Default" marker.
+const char *VSMPFindSection(const char *text);
 bool has_default_marker(const char *text);
 
 // Copies the value of a key to "dest" and returns 1. A value that is too long is cut. If the key is absent, returns 0
@@ -32,7 +33,7 @@ int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 
 // Changes a text in a buffer of PROFILE_TEXT_SIZE bytes: removes the key's first line, and appends the new line.
 // Returns 1. If the text has no marker or the new line doesn't fit, returns 0 and leaves the text unchanged.
 int VSMPSetKeyParameter(const char *key, const char *value, u32 value_size, char *text);
-// Like VSMPSetKeyParameter, but keeps other lines of the key, and needs no marker.
+// Like VSMPSetKeyParameter, but keeps existing lines of the key, and needs no marker.
 int VSMPAddKeyParameter(const char *key, const char *value, u32 value_size, char *text);
 void remove_first_key_line(const char *key, char *text);
 

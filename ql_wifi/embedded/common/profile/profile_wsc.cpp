@@ -137,7 +137,7 @@ void vsmp_read_wsc_user_parms(WSC_CTRL *wsc, char *value, const char *text)
         if (!VSMPGetKeyParameter(row.key, value, row.size, text, TRIM))
             continue;
         char *field = row.field(wsc->RegData.SelfInfo);
-        // Copies the zeros behind the text, too, so that nothing is left of an older, longer text.
+        // The zeros behind the text are copied as well, so that nothing is left of an older, longer text.
         os_move_mem(field, value, row.size);
         if (field[0])
             wsc->UserSetDeviceInfo |= row.flag;
