@@ -157,7 +157,8 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
 // --- protection ------------------------------------------------------------------------------------------------------
 static void add_protection_modes(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
 {
-    const u8 on_5g = cfg->band; // only the second band has 80 MHz channels
+    // If both bands run, only the second band has 80 MHz channels. A single band never gets protection for 80 MHz.
+    const u8 on_5g = cfg->band;
     if (modes & PROTECT_ERP)
         cfg->erp = 31;
     if (modes & (PROTECT_NON_MEMBER | PROTECT_NON_HT_MIX))

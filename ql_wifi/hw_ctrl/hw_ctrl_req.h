@@ -38,7 +38,7 @@ struct TX_STATISTIC;
 // sends the protection that each band's interfaces need now; sends nothing while a command forces RTS
 [[nodiscard]] int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *);
 
-// Switches packet budgets in the firmware on or off (type). A null WDEV stands for all interfaces, a null
+// Sets the firmware's packet limits (type 1) or removes them (type 0). A null WDEV stands for all interfaces, a null
 // MAC_TABLE_ENTRY for all stations.
 [[nodiscard]] int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type);
 [[nodiscard]] int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason); // BCN_REASON_*

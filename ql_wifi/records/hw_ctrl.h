@@ -191,5 +191,5 @@ struct HardwareControl {
     u32 ReptInsertPending[MAX_APCLI_NUM];
 };
 
-// True: an error recovery is in progress or has failed. Then no other code may use the rings.
+// True: an error recovery is in progress or has failed. Meanwhile, only the recovery itself may use the rings.
 inline bool IsStopingPdma(const u32 *SerCurStat) { return *SerCurStat != SER_STAT_IDLE; }

@@ -1,5 +1,6 @@
 // Assigns the chip's WMM sets (EDCA parameters) to interfaces. The chip has only a few, so interfaces of one band with
-// equal parameters share a set.
+// equal parameters share a set. If no set is free, an interface shares a set of its band and doesn't get its own
+// parameters.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
