@@ -1,6 +1,6 @@
 // Recovery from errors inside the chip. The firmware announces each step of the recovery by an interrupt. The driver
-// stops DMA, allocates new rings, and acknowledges each step. The log shows the state before each step ("Ser ...
-// stat="). After the last step it shows the times of all steps.
+// stops DMA, allocates new rings, and acknowledges each step. Before each step, the log shows the state ("Ser ...
+// stat="). After the last step, the log shows the times of all steps.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
