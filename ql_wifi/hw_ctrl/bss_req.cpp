@@ -147,7 +147,7 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         return;
     }
     const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
-    // a refused stop is sent a second time at once, because the BSS closes next
+    // a refused stop is sent a second time at once, because the BSS may be closing
     const int status = req.Enable ? send() : send_with_one_retry(send);
     if (status != STATUS_OK)
         wdev->bcn_buf.ResendPending = TRUE;

@@ -54,7 +54,8 @@ struct TX_STATISTIC;
 // the interface has no EDCA set.
 [[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable);
 // Starts or ends the interface's TX burst with priority 0. Called when a BSS or a client link starts or ends, and when
-// a station joins. Only for handlers of requests, because this function doesn't queue its firmware command.
+// a station or a repeater client joins. Only for handlers of requests, because this function doesn't queue its firmware
+// command.
 void set_wdev_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
 // also removes the interface's TX bursts from this EDCA set; only for handlers of requests
 void release_edca_set(VSMP_ADAPTER *, WDEV *);

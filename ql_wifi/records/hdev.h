@@ -22,7 +22,8 @@ enum : u8 { EXT_CHA_NONE = 0, EXT_CHA_ABOVE = 1, EXT_CHA_BELOW = 3, EXT_CHA_UNAS
 // EDCA parameters of an interface, or one of the chip's WMM sets. The arrays have the order BE, BK, VI, VO.
 struct EDCA_SET {
     u8 bValid;
-    u8 bAPSDCapable; // 1: the access point that sent these parameters in its beacon supports U-APSD
+    // 1: the access point that sent these parameters in its beacon supports U-APSD. Nothing reads this field.
+    u8 bAPSDCapable;
     u8 reserved[4];
     u8 ParamSetCount;
     u8 Aifsn[4], Cwmin[4], Cwmax[4];

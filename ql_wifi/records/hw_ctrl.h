@@ -161,7 +161,7 @@ enum : u32 { // bits of IF_HW_CTRL::ProtectModes and IF_HW_CTRL::ManualProtect
     PROTECT_FORCE_RTS = 0x400,
 };
 
-struct STA_TX_COUNT { // transmissions to one station, as the firmware reports them
+struct STA_TX_COUNT { // transmissions to one station, counted by the firmware
     // Number of reports, modulo 256. At 0, the next report is left out of SuccessCnt, because the first report covers
     // an unknown time.
     u8 ReadingNum;

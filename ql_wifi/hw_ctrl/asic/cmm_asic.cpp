@@ -494,7 +494,7 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
     constexpr AsicOp read{"AsicTxCntUpdate", QlAsicTxCntUpdate};
     read(pAd, wcid, count);
 
-    // The two counters are read one after the other, so there may be more failures than frames.
+    // the chip may report more failures than frames
     const u32 sent = count->TxCount, failed = count->TxFailCount;
     if (!pAd->chipCap.fw_rate_adapt) { // with rate adaptation in the firmware, update_tx_totals() counts these frames
         pAd->TxSuccessCount += sent > failed ? sent - failed : 0;

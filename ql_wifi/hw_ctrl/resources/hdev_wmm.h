@@ -9,7 +9,7 @@ struct VSMP_ADAPTER;
 struct WDEV;
 
 // Chooses a WMM set for the interface. If "configured" is not valid, the function first fills it with default
-// parameters. HcSetEdca() then sends the set to the chip.
+// parameters. The chip gets the set only when HcSetEdca() is called.
 void HcAcquiredEdca(VSMP_ADAPTER *, WDEV *, EDCA_SET *configured);
 void HcSetEdca(WDEV *);
 void HcReleaseEdca(VSMP_ADAPTER *, WDEV *);
