@@ -55,7 +55,7 @@ int HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 ty
 void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
 {
     const u8 bss = req.pWdev ? req.pWdev->bss_info_argument.BssIndex : 0xFF;
-    // if the firmware refuses, its packet budget stays as it was
+    // if the firmware refuses the command, its packet budgets stay as they were
     ignore_failure(QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type));
 }
 
@@ -65,8 +65,8 @@ int HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
 }
 
-// Sends the BSS records of the client links on the band of the changed BSS. They contain the radio's new channel width
-// and centre channel, which the firmware otherwise takes from the beacon. A client link has no beacon.
+// Sends the BSS records of the client links on the band of the changed BSS, if the channel or width in them has
+// changed. For a BSS, the firmware takes both from the beacon, but a client link has no beacon.
 static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -99,8 +99,9 @@ int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is
 }
 
 // Copies the beacon or its TIM part for the firmware. Bottom halves are off, because the driver may rebuild the beacon
-// at any time. The beacon may also have changed since the request was queued. So its present length and the positions
-// of its TIM and CSA elements replace those of the request.
+// at any time. The beacon may also have changed since the request was queued. So the present length of the beacon and
+// the positions of its TIM and CSA elements replace those of the request. False: there is no template, or it is too
+// long.
 static bool copy_beacon_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req,
                                  BCN_OFFLOAD *offload)
 {
@@ -139,14 +140,14 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
                         .csa_pos = u16(req.CsaPos),
                         .tim_pos = u16(req.TimPos),
                         .csa_count = req.IsTim ? u8(0) : wdev->bcn_buf.CsaCount};
-    // Without a complete template, nothing is sent, and the firmware continues with the old beacon. Stopping a beacon
-    // needs no template.
+    // Without a complete template, nothing is sent, and the firmware continues with the old beacon. A command that
+    // stops the beacon needs no template.
     if (!copy_beacon_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
     const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
-    // a refused stop is sent a second time at once, because the BSS closes next
+    // a refused stop is sent a second time at once, because the BSS may be closing
     const int status = req.Enable ? send() : send_with_one_retry(send);
     if (status != STATUS_OK)
         wdev->bcn_buf.ResendPending = TRUE;
@@ -156,7 +157,8 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
 // --- protection ------------------------------------------------------------------------------------------------------
 static void add_protection_modes(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
 {
-    const u8 on_5g = cfg->band; // only the second band has 80 MHz channels
+    // If both bands run, only the second band has 80 MHz channels. A single band never gets protection for 80 MHz.
+    const u8 on_5g = cfg->band;
     if (modes & PROTECT_ERP)
         cfg->erp = 31;
     if (modes & (PROTECT_NON_MEMBER | PROTECT_NON_HT_MIX))
@@ -197,7 +199,8 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
 
 int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *pAd)
 {
-    pAd->HwCtrl.ProtectRefused = STATUS_OK; // this value stays if a command forces RTS, because nothing is sent then
+    // ProtectRefused stays STATUS_OK if a command forces RTS, because nothing is sent then
+    pAd->HwCtrl.ProtectRefused = STATUS_OK;
     const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
     return status == HWCTRL_STATUS_OK && HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused
                                                                                        : int(HWCTRL_STATUS_FAIL);

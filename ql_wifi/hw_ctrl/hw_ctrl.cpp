@@ -14,7 +14,7 @@
 
 static constexpr u32 DEFAULT_WAIT_MS = 100;
 
-// The tables of each HWCMD_TYPE_*. The show command "hwctrl" prints them in this order.
+// The tables of requests for each HWCMD_TYPE_*. The show command "hwctrl" prints the requests in this order.
 static HWCTRL_TABLE_ROW *const HwCmdTable[HWCMD_TYPE_END][2] = {
     {asic_requests}, {key_requests},         {led_requests},
     {wtbl_requests}, {raw_counter_requests}, {wifi_sys_requests, tx_statistic_requests},

@@ -21,9 +21,9 @@ void HwCtrlExit(VSMP_ADAPTER *);
 
 // Queues a request with a copy of its data. Memory that belongs to the data is freed with the request, also if the
 // request fails. Only threads may wait, but not the thread that runs the requests. Returns:
-// - HWCTRL_STATUS_OK: the request is queued. If the sender waits: its handler has run.
-// - HWCTRL_STATUS_FAIL: the queue refused the request, its handler was never called, or the wait timed out. After a
-//   timeout the handler may still run.
+// - HWCTRL_STATUS_OK: the request is queued. If the sender waits: the handler has run, with or without success.
+// - HWCTRL_STATUS_FAIL: the card is gone, the queue refused the request, its handler was never called, or the wait
+//   timed out. After a timeout the handler may still run.
 // - HWCTRL_STATUS_NO_RESOURCE: there was no memory.
 int HwCtrlEnqueueCmd(VSMP_ADAPTER *, HWCTRL_REQ_DESC);
 int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data); // doesn't wait; logs a failure
@@ -33,7 +33,8 @@ int queue_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
     return HW_CTRL_BASIC_ENQ(pAd, type, id, sizeof record, &record);
 }
 
-// Queues a request, waits up to 2 s and returns the result of its handler. 0: the firmware accepted the request.
+// Queues a request and waits up to 2 s for its handler. Returns the handler's status (0: success), or the error of
+// HwCtrlEnqueueCmd(). For handlers that return a status.
 template <class Record>
 int send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
@@ -53,8 +54,8 @@ int send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &rec
 int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
 
 // --- functions for handlers --------------------------------------------------------------------------------------
-// Copies the handler's result into the sender's buffer. Does nothing if the sender has stopped waiting, since its
-// buffer is gone.
+// Copies the handler's result into the sender's buffer. Does nothing if the sender doesn't wait, or has stopped
+// waiting: then its buffer may be gone.
 void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
 
 int log_short_request(const HWCTRL_REQ *, u32 expected);

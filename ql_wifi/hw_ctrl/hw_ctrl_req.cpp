@@ -31,7 +31,7 @@ static void HwCtrlSetLEDStatus(VSMP_ADAPTER *pAd, const u8 &status)
     LOG(LOG_HW, LOG_TRACE, "%s: CMDTHREAD_SET_LED_STATUS (LEDStatus = %d)", __func__, status);
 }
 
-// --- tables of requests; "hwctrl" prints them in this order ------------------------------------------------------
+// --- tables of requests; "hwctrl" prints the requests in this order ----------------------------------------------
 HWCTRL_TABLE_ROW asic_requests[] = {
     {HWCMD_ID_UPDATE_RAW_COUNTER, HwCtrlUpdateRawCounters},
     {HWCMD_ID_STA_ENTRY_ADD, on_record<add_sta_entry>},

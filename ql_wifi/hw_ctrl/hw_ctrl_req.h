@@ -1,5 +1,5 @@
 // Functions that queue a request for the thread that programs the chip (hw_ctrl.h). They return HWCTRL_STATUS_*. Most
-// don't wait for the end of the request. Comments name those that do.
+// don't wait until the request has ended. The comments say which functions wait, and which don't use the queue.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -9,8 +9,8 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *); // waits until all earlier requests have ended, up to 30 s
 
 // --- stations ----------------------------------------------------------------------------------------------------
-// Writes a new entry into the chip's station table. Waits up to 2 s if the WCID belongs to a station or a client link.
-// WCID 128 is a group entry.
+// Writes a new entry into the chip's station table. Waits up to 2 s if the WCID belongs to a station or to a root
+// access point. WCID 128 stands for a group entry.
 [[nodiscard]] int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *, u32 wcid, const u8 *addr, u8 is_group, u8 is_reset);
 [[nodiscard]] int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *, u32 wcid); // WCID_NONE: deletes all entries
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *, u32 wcid, u8 on);
@@ -18,10 +18,10 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add,
                                 u32 session_type); // session_type: BA_SESSION_*
 // Requests a station's TX counters from the firmware and adds them to the driver's sums, because the firmware resets
-// its counters after each response. Sleeps; not queued.
+// its counters after each response. Sleeps. Doesn't use the queue.
 [[nodiscard]] int query_and_add_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
-// Adds the TX counters of all stations to TxSuccessCount, TxFailCount, TxCurBwCount and TxOtherBwCount. Sleeps; not
-// queued.
+// Adds the TX counters of all stations to TxSuccessCount, TxFailCount, TxCurBwCount and TxOtherBwCount. Does nothing if
+// the driver adapts the rates, since AsicTxCntUpdate() then counts these frames. Sleeps. Doesn't use the queue.
 [[nodiscard]] int update_tx_totals(VSMP_ADAPTER *);
 // queues a call of query_and_add_tx_statistic()
 [[nodiscard]] int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid);
@@ -31,13 +31,15 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_SLOTTIME(VSMP_ADAPTER *, u8 use_short, u8 channel, WDEV *);
 [[nodiscard]] int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 
-// These three functions wait: the first two up to 2 s, the last one up to 30 s. 0: the firmware accepted the setting.
+// These three functions wait: the first two up to 2 s, the last one up to 30 s. 0: the firmware accepted the setting,
+// or no command was necessary.
 [[nodiscard]] int HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *, u32 wcid, u8 on);
-// sends the protection that each band's interfaces need now
+// sends the protection that each band's interfaces need now; sends nothing while a command forces RTS
 [[nodiscard]] int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *);
 
-// Changes the packet budget in the firmware. Null stands for all interfaces, or for all stations.
+// Sets the firmware's packet limits (type 1) or removes them (type 0). A null WDEV stands for all interfaces, a null
+// MAC_TABLE_ENTRY for all stations.
 [[nodiscard]] int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type);
 [[nodiscard]] int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason); // BCN_REASON_*
 // len, tim_pos and csa_pos count from the start of the TX descriptor, which is in front of the beacon.
@@ -48,12 +50,15 @@ struct TX_STATISTIC;
 // Starts or ends a TX burst of an interface. Each feature has its own priority, 0 to 8. Among all interfaces with the
 // same EDCA set, the burst with the highest priority applies.
 [[nodiscard]] int HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
-// waits up to 2 s; 0: the firmware accepted the burst
+// Starts or ends the interface's TX burst with priority 0, and waits up to 2 s. 0: the firmware accepted the change, or
+// the interface has no EDCA set.
 [[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable);
 // Starts or ends the interface's TX burst with priority 0. Called when a BSS or a client link starts or ends, and when
-// a station joins. Only for handlers of requests, because this function sends the firmware command at once.
+// a station or a repeater client joins. Only for handlers of requests, because this function doesn't queue its firmware
+// command.
 void set_wdev_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
-void release_edca_set(VSMP_ADAPTER *, WDEV *); // also ends the interface's TX bursts; only for handlers of requests
+// also removes the interface's TX bursts from this EDCA set; only for handlers of requests
+void release_edca_set(VSMP_ADAPTER *, WDEV *);
 
 // --- radio -------------------------------------------------------------------------------------------------------
 constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;
@@ -79,7 +84,7 @@ constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;
 [[nodiscard]] int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 [[nodiscard]] int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *, u32, u32); // no effect on this chip
 [[nodiscard]] int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *, u8 enable);
-// counts the client in ReptInsertPending until the request runs
+// counts the repeater client in ReptInsertPending until the request runs
 [[nodiscard]] int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *, WDEV *, const u8 *addr);
 [[nodiscard]] int HW_REMOVE_REPT_ENTRY(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 

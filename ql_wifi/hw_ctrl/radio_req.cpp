@@ -34,7 +34,7 @@ void set_green_ap_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
     const bool on = req.On == 1;
     if (AsicGreenAPOnOffCtrl(pAd, req.Band, on) != STATUS_OK)
-        // with the old state restored, the next station that joins or leaves triggers another attempt
+        // with the old state restored, the driver tries again when the next station joins or leaves
         HcSetGreenAPActiveByBand(pAd, req.Band, !on);
 }
 
@@ -43,8 +43,8 @@ int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd)
     return queue_request_without_data(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF);
 }
 
-// Queues a command that switches the radios off. This handler can't do it itself: switching a radio off waits for other
-// requests, which run on this same thread.
+// Queues a command that switches the radios off. This handler can't switch them off itself, because that waits for
+// other requests, which run on this same thread.
 int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
     LOG(LOG_HW, LOG_ERROR, "%s:", __func__);

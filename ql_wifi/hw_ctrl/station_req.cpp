@@ -136,7 +136,9 @@ int query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATIS
                             failed + std::exchange(entry.UnratedTxFailCount, 0));
     }
     STA_TX_COUNT &count = pAd->StaTxCount[wcid];
-    if (count.ReadingNum++ && failed < sent) // the first report covers an unknown time and isn't counted
+    // The first report covers an unknown time and isn't counted. ReadingNum wraps around, so every 256th report isn't
+    // counted either.
+    if (count.ReadingNum++ && failed < sent)
         count.SuccessCnt += sent - failed;
     return STATUS_OK;
 }
@@ -146,7 +148,7 @@ int update_tx_totals(VSMP_ADAPTER *pAd)
     constexpr u8 all_stations = 0;
     TX_STATISTIC sent;
     os_zero_mem(&sent, sizeof sent);
-    if (!pAd->chipCap.fw_rate_adapt) // the driver counts these frames itself, in AsicTxCntUpdate()
+    if (!pAd->chipCap.fw_rate_adapt) // AsicTxCntUpdate() counts these frames
         return STATUS_OK;
     if (const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
         return status;

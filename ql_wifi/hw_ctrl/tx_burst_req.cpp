@@ -32,8 +32,8 @@ int VSMP_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
                                  TX_BURST_REQ{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable});
 }
 
-// Merges the TX bursts of all interfaces that use this EDCA set, and sends the one with the highest priority to the
-// chip.
+// Merges the TX bursts of all interfaces that use this EDCA set, and sends the TXOP of the burst with the highest
+// priority to the chip.
 static int apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 {
     u32 prios = 0;
@@ -77,7 +77,7 @@ void release_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
     const EDCA_SET *edca = HcGetEdca(pAd, wdev);
     HcReleaseEdca(pAd, wdev);
     if (edca && edca->RfCnt)
-        // if the firmware refuses, the other interfaces keep the old burst
+        // if the firmware refuses the command, the other interfaces keep the old burst
         ignore_failure(apply_merged_tx_burst(pAd, edca));
 }
 

@@ -11,7 +11,7 @@ struct HDEV_CFG;
 constexpr u32 HDEV_BAND_NUM = 2;
 constexpr u32 HDEV_OBJ_NUM = 18;
 constexpr u32 HDEV_DEFAULT_MAX_STA_NUM = 75;
-constexpr u32 WTC_ENTRY_NUM = 128; // entries in the chip's station table
+constexpr u32 WTC_ENTRY_NUM = 128; // number of entries in the chip's station table
 constexpr u32 WMM_SET_NUM = 4;
 constexpr u32 WMM_QUE_NUM = 4;
 
@@ -22,7 +22,8 @@ enum : u8 { EXT_CHA_NONE = 0, EXT_CHA_ABOVE = 1, EXT_CHA_BELOW = 3, EXT_CHA_UNAS
 // EDCA parameters of an interface, or one of the chip's WMM sets. The arrays have the order BE, BK, VI, VO.
 struct EDCA_SET {
     u8 bValid;
-    u8 bAPSDCapable; // 1: the access point that sent these parameters in its beacon supports U-APSD
+    // 1: the access point that sent these parameters in its beacon supports U-APSD. Nothing reads this field.
+    u8 bAPSDCapable;
     u8 reserved[4];
     u8 ParamSetCount;
     u8 Aifsn[4], Cwmin[4], Cwmax[4];
@@ -38,7 +39,8 @@ struct HDEV_RADIO_CTRL {
     u8 CurStat; // RADIO_STAT_*
     u8 PhyMode;
     u8 Channel, Channel2, CentralCh;
-    u8 IsChannelSet; // 0: Channel is a default. The next BSS that comes up replaces it by its own channel.
+    // 0: Channel is a default. The next BSS that comes up with a channel of its own replaces this default.
+    u8 IsChannelSet;
     u8 Bw;
     u8 ExtCha;
     u8 IsBfCap; // 1: this band has the chip's beamforming and MU-MIMO engines, which serve one band at a time
@@ -87,8 +89,8 @@ struct WTC_ENTRY {
 };
 
 struct WTC_CTRL {
-    // Both fields contain the same WCID. Stations get the lowest free WCID below it. Group keys get the highest free
-    // WCID, from this one on.
+    // Both fields contain the same WCID, which divides the station table. Stations and root access points get the
+    // lowest free WCID below this limit. Group keys get the highest free WCID, down to this limit.
     u8 MaxUcastEntryNum, MinMcastWcid;
     u8 McastWaiting; // number of callers that wait until the chip releases the WCID of a group key
     WTC_ENTRY Entry[WTC_ENTRY_NUM];
@@ -100,7 +102,8 @@ struct HDEV_CFG {
     HDEV Hdev[HDEV_BAND_NUM];
     HDEV_PHY_CTRL PhyCtrl[HDEV_BAND_NUM];
     EDCA_SET *pWmmSet;
-    u32 OmacBitmap;     // bit n: own MAC address n is in use. Bit 0 belongs to the main BSS.
+    // bit n: own MAC address n is in use. Bit 0 belongs to the main BSS. The addresses of the other BSSs have no bit.
+    u32 OmacBitmap;
     u32 ReptOmacBitmap; // bit n: the own MAC address of repeater client n is in use
     WTC_CTRL WcidCtrl;
     u8 BandNum;                   // number of bands that run at the same time

@@ -82,7 +82,7 @@ struct HWCTRL_REQ_DESC { // parameters of HwCtrlEnqueueCmd()
 };
 
 // A queued request. The queue owns it, then the thread that runs it. If the sender still waits when the request ends,
-// the sender frees it. Otherwise the thread frees it.
+// the sender frees it. Otherwise end_request() frees it.
 struct HWCTRL_REQ {
     u32 CmdType, CmdId;
     void *pData; // copy of the sender's data, stored behind this struct; or null
@@ -93,7 +93,7 @@ struct HWCTRL_REQ {
     u32 RspBufLen;
     void (*CallbackFun)(VSMP_ADAPTER *, uptr);
     uptr CallbackArg;
-    u32 Abandoned; // 1: the sender has stopped waiting, so the thread frees the request
+    u32 Abandoned; // 1: the sender has stopped waiting, so end_request() frees the request
     u8 Ended;      // 1: CmdDone was signalled, so the sender frees the request
     u8 Ran;        // 1: the handler was called, and owns what the data points to
     u8 Reserve;    // 1: allocated in advance, for times when memory is short
@@ -105,7 +105,7 @@ struct HWCTRL_TABLE_ROW {
     int (*CmdHdlr)(VSMP_ADAPTER *, HWCTRL_REQ *);
     u32 RfCnt;
     // Releases what belongs to the data, such as allocated memory or a count of pending clients. Only called if the
-    // handler never runs, for example because the queue refused the request. Null: nothing belongs to the data.
+    // handler never runs, for example because the queue refused the request. Null: there is nothing to release.
     void (*Release)(VSMP_ADAPTER *, const void *data);
 };
 
@@ -132,22 +132,23 @@ enum : u32 {
 constexpr u32 SER_EVENT_MASK = 0x1F00003E;
 
 struct HWCTRL_BLOCK {
-    TASK_QUEUE<HWCTRL_REQ> Queue; // Queue.lock guards all data that senders and the thread share
+    TASK_QUEUE<HWCTRL_REQ> Queue; // Queue.lock guards the queue, the reserve, the flags, and the state of each request
     HWCTRL_REQ *ReserveHead;      // requests that were allocated at start, for times when memory is short
     u8 FlagPending;
     u32 FlagBits;
-    int ProtectRefused; // 0: the firmware accepted the last protection update (HWCTRL_FLAG_UPDATE_PROTECT)
+    int ProtectRefused; // not 0: the firmware did not accept the last protection update (HWCTRL_FLAG_UPDATE_PROTECT)
     u32 TotalCnt;
     VSMP_OS_TASK SerTask;
     u32 SerTaskState;
     u32 SerEvent;
-    u32 SerTime[8];     // TSF times of the recovery's steps, in us
-    u32 SerStart;       // tick at which the recovery began
-    Completion SerDone; // Signalled when a recovery ends. Each waiting thread signals it again, to wake the next one.
+    u32 SerTime[8]; // TSF times of the recovery's steps, in us
+    u32 SerStart;   // tick at which the recovery began
+    // Signalled when a recovery ends. Each thread that this wakes signals it again, to wake the next waiting thread.
+    Completion SerDone;
 };
 
 // --- interface protection, TX counters, LEDs -----------------------------------------------------------------------
-enum : u32 { // bits of IF_HW_CTRL::ProtectModes
+enum : u32 { // bits of IF_HW_CTRL::ProtectModes and IF_HW_CTRL::ManualProtect
     PROTECT_OFF = 0x001,
     PROTECT_NON_MEMBER = 0x002,
     PROTECT_HT20 = 0x004,
@@ -160,8 +161,10 @@ enum : u32 { // bits of IF_HW_CTRL::ProtectModes
     PROTECT_FORCE_RTS = 0x400,
 };
 
-struct STA_TX_COUNT { // transmissions to one station, as the firmware reports them
-    u8 ReadingNum;    // Reports so far. The first report covers an unknown time, so SuccessCnt leaves it out.
+struct STA_TX_COUNT { // transmissions to one station, counted by the firmware
+    // Number of reports, modulo 256. At 0, the next report is left out of SuccessCnt, because the first report covers
+    // an unknown time.
+    u8 ReadingNum;
     u32 SuccessCnt;
 };
 
@@ -169,10 +172,11 @@ constexpr u8 LED_MODE_NOT_SET = 0xFF, LED_POLARITY = 0x80, LED_MODE_SIGNAL = 0x4
 constexpr u8 LED_SIGNAL_NONE = 0xFF;
 
 struct LED_CONTROL {
-    u8 Mode; // LED mode from the EEPROM, such as LED_MODE_SIGNAL. Bit 7 is LED_POLARITY.
+    u8 Mode; // LED mode from the EEPROM, such as LED_MODE_SIGNAL, or 1 if the EEPROM has none. Bit 7 is LED_POLARITY.
     u16 Config[3];
-    u8 SignalLevel; // signal level that was last sent to the LED, or LED_SIGNAL_NONE
-    u8 Status;      // LED_STATUS_*
+    // last level of the signal LED, or LED_SIGNAL_NONE; has no effect, because this chip has no signal LED
+    u8 SignalLevel;
+    u8 Status; // last LED_STATUS_*; nothing reads this field
 };
 
 struct HardwareControl {
@@ -182,10 +186,10 @@ struct HardwareControl {
     STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
     LED_CONTROL LedCtrl;
 
-    u8 ExtTxBurst; // 1: TX bursts last 0x80 units of 32 us instead of 0x60
-    // for each client link: repeater clients whose HWCMD_ID_ADD_REPT_ENTRY is still queued
+    u8 ExtTxBurst; // 1: TX bursts with priority 0 last 0x80 units of 32 us instead of 0x60
+    // for each client link: number of repeater clients whose HWCMD_ID_ADD_REPT_ENTRY is still queued
     u32 ReptInsertPending[MAX_APCLI_NUM];
 };
 
-// True: an error recovery is in progress, and the rings must not be touched.
+// True: an error recovery is in progress or has failed. Meanwhile, only the recovery itself may use the rings.
 inline bool IsStopingPdma(const u32 *SerCurStat) { return *SerCurStat != SER_STAT_IDLE; }

@@ -1,5 +1,5 @@
-// Functions of the bring-up that work with any chip and any EEPROM storage: they call the operations of the card's chip
-// (chipOps).
+// Functions of the bring-up that work with any chip and any EEPROM storage, because they call the operations of the
+// card's chip (chipOps).
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

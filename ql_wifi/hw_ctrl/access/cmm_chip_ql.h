@@ -11,7 +11,8 @@ int DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
 void reset_mcu_by_watchdog(VSMP_ADAPTER *); // both processors of the chip restart some time after this call
 
-int vsmp_irq_init(VSMP_ADAPTER *); // selects the interrupt sources that the driver uses
+// stores in int_enable_reg which interrupt sources the driver uses; writes no register
+int vsmp_irq_init(VSMP_ADAPTER *);
 void VS54XXDMAEnable(VSMP_ADAPTER *);
 void VS54XXDMADisable(VSMP_ADAPTER *);
 

@@ -23,7 +23,7 @@ enum : u32 { // bits of REG_DMA_GLO_CFG
 constexpr u32 REG_DMA_PROBE = 0x4244; // the driver writes a selector here, and then reads the selected state
 constexpr u32 PROBE_TX = 0x98000000, PROBE_RX_PSE_IDLE = 1 << 9;
 
-// Register that resets the chip's host interface. Its bits also report whether the interface is idle.
+// Register that resets the chip's host interface. Two of its bits report whether the transmit part is idle.
 constexpr u32 CLIENT_RESET = 0xE070;
 enum : u32 {
     CLIENT_RESET_2 = 1 << 0,
@@ -96,8 +96,8 @@ void clean_all_rings(VSMP_ADAPTER *pAd)
         VSMPRingCleanUp(pAd, ring);
 }
 
-// True: the rings may be reset. False during an error recovery, which replaces the rings itself, and after a failed
-// recovery, which leaves no rings.
+// True: the rings may be reset. False: the card is not initialised, an error recovery is replacing the rings, or a
+// failed recovery has left no rings.
 bool are_rings_ready(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED) && !IsStopingPdma(&pAd->SerCurStat);
@@ -143,7 +143,7 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     VS54XXDMADisable(pAd);
     os_msec_delay(1);
     pAd->bPdmaReset = 1;
-    // only one received buffer is dropped: on a quiet channel, the next ones may contain responses of the firmware
+    // Only one received buffer is dropped. On a quiet channel, the next buffers may contain responses of the firmware.
     pAd->RxDropCount = PDMA_RESET_DROPS - 1;
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_25, GLO_RESET_25);
     reset_host_interface(pAd);

@@ -6,14 +6,16 @@
 
 struct VSMP_ADAPTER;
 
-void QLPciPollTxRxEmpty(VSMP_ADAPTER *); // waits until DMA is idle, before the card closes
+void QLPciPollTxRxEmpty(VSMP_ADAPTER *); // called before the card closes; waits until DMA is idle, or until a timeout
 
-// Called by a timer every 100 ms if the watchdog is enabled. Timers must not sleep, so the reset uses busy waits.
+// Both watchdogs are called by a timer every 100 ms, if they are enabled. Timers must not sleep, so the reset uses busy
+// waits.
 void PDMAWatchDog(VSMP_ADAPTER *);
 void PSEWatchDog(VSMP_ADAPTER *);
 int PciMonitorRxPse(VSMP_ADAPTER *); // returns 1 if the PSE needs a reset
 
-// Both functions do nothing while the rings are not set up. The tokens of dropped frames become free.
+// Both functions do nothing while the rings are not set up, or while the chip recovers from an error. The tokens of
+// dropped frames become free.
 void PDMAResetAndRecovery(VSMP_ADAPTER *);
 void PSEResetAndRecovery(VSMP_ADAPTER *);
 

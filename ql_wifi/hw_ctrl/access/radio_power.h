@@ -4,7 +4,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// All these functions may sleep.
+// These functions may sleep.
 int QLRadioOn(VSMP_ADAPTER *, WDEV *); // switches on the radio of the interface's band; 0: the firmware accepted
 int QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
@@ -14,9 +14,11 @@ int QLMlmeLpExit(VSMP_ADAPTER *); // ends low power and switches the radios on, 
 [[nodiscard]] int end_low_power_and_start_bsses(VSMP_ADAPTER *);
 // takes ownership of the chip when the card closes; sends no firmware command, since low power may have disabled them
 void QLRegainChipOwnership(VSMP_ADAPTER *);
-// called when one of several devices closes in low power: the other devices leave low power
+// Called when a network device closes. In low power, ends low power for the devices that stay open. If no other device
+// is open, only takes ownership of the chip.
 void handle_close_in_low_power(VSMP_ADAPTER *, NetDevice *);
-void QLHifPolling(VSMP_ADAPTER *, u8 band); // drops received packets until the chip has no more for the host
+// drops received packets until the chip has no more for the host, or doesn't respond, or after ten queries
+void QLHifPolling(VSMP_ADAPTER *, u8 band);
 
 // Calls Do for the main network device and for the devices of the additional BSSs.
 template <void (*Do)(NetDevice *)>

@@ -61,8 +61,8 @@ class RemapWindow {
 u32 chip_read(VSMP_ADAPTER *, u32 chip_address);
 void chip_write(VSMP_ADAPTER *, u32 chip_address, u32 value);
 
-// Converts a chip address into its offset in the register window. Returns TRUE, or FALSE if the address is outside the
-// window.
+// Converts a chip address into its offset in the register window. An address below 0x40000 already is such an offset,
+// and stays as it is. Returns TRUE, or FALSE if the address is outside the window.
 int ql_mac_cr_range_mapping(VSMP_ADAPTER *, u32 *address);
 
 inline bool is_ql5290(const VSMP_ADAPTER *pAd) { return u16(pAd->ChipID) == CHIP_ID_QL5290; }

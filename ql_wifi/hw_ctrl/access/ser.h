@@ -1,6 +1,6 @@
-// Recovery from errors inside the chip. The firmware announces each step by an interrupt. The driver stops DMA,
-// allocates new rings, and acknowledges each step. The log shows the state before each step ("Ser ... stat=") and,
-// after the last one, the time of each.
+// Recovery from errors inside the chip. The firmware announces each step of the recovery by an interrupt. The driver
+// stops DMA, allocates new rings, and acknowledges each step. Before each step, the log shows the state ("Ser ...
+// stat="). After the last step, the log shows the times of all steps.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -12,10 +12,10 @@ void ser_exit(VSMP_ADAPTER *);
 
 void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // called by a tasklet; wakes the recovery thread
 void HwRecoveryFromError(VSMP_ADAPTER *);          // runs the next step of the recovery
-void resume_recovery(VSMP_ADAPTER *); // called after a factory test; continues a recovery that had to wait for its end
+void resume_recovery(VSMP_ADAPTER *); // called when test mode ends; continues a recovery that test mode has delayed
 
 // Sleeps until a running recovery has ended. During a recovery the firmware refuses every command, and a refused
-// command is lost. Also returns if the chip doesn't recover within 3 s, or if the card closes.
+// command is lost. Also returns if the chip has not recovered 3 s after the error, or if the card closes.
 void wait_for_recovery_end(VSMP_ADAPTER *);
 
 int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE for a null adapter, too

@@ -55,8 +55,8 @@ struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
 template <class Where>
 AsicOp(const char *, Where, int = 0) -> AsicOp<Where>;
 
-// Like AsicOp, but returns nothing. For operations that can't fail, because they only write registers or have no effect
-// on this chip.
+// Like AsicOp, but returns nothing. For operations that can't fail. Most of them only access registers or have no
+// effect on this chip.
 template <class Where>
 struct AsicAct {
     AsicOp<Where> operation;

@@ -380,7 +380,7 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
         print_edca(pAd, edca);
     } else {
         LOG(LOG_HW, LOG_TRACE, "%s(): NoEDCAParam", __func__);
-        // Only the stations of this interface lose WMM, because the other interfaces have their own sets.
+        // only the stations of this interface lose WMM, because other interfaces still use other WMM sets
         for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
             if (wdev && entry.wdev == wdev && entry.EntryType != ENTRY_TYPE_FREE)
                 entry.CapFlags &= ~STA_CAP_WMM;
@@ -391,7 +391,7 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
 
     constexpr AsicOp set{"AsicSetEdcaParm", &ARCH_OPS::archSetEdcaParm};
     vow_update_om_wmm(pAd, wdev, edca);
-    ignore_failure(set(pAd, edca)); // if the firmware refuses, the chip keeps its default parameters
+    ignore_failure(set(pAd, edca)); // if the firmware refuses, the chip keeps the old parameters of this WMM set
 }
 
 static u32 short_slot_flag(u8 band) { return band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT; }
@@ -412,7 +412,7 @@ void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
     const u8 band = HcGetBandByChannel(pAd, channel);
     if (uses_short_slot_time(pAd, channel) == (use_short != 0))
         return;
-    // after a failure the flag stays, so the next periodic update tries again
+    // after a failure the flag stays, so the check that runs once a second tries again
     if (send_slot_time(pAd, use_short, band) == STATUS_OK)
         (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, short_slot_flag(band));
 }
@@ -494,7 +494,7 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
     constexpr AsicOp read{"AsicTxCntUpdate", QlAsicTxCntUpdate};
     read(pAd, wcid, count);
 
-    // The two counters are read one after the other, so there may be more failures than frames.
+    // the chip may report more failures than frames
     const u32 sent = count->TxCount, failed = count->TxFailCount;
     if (!pAd->chipCap.fw_rate_adapt) { // with rate adaptation in the firmware, update_tx_totals() counts these frames
         pAd->TxSuccessCount += sent > failed ? sent - failed : 0;

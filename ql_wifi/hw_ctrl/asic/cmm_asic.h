@@ -1,5 +1,5 @@
-// Operations by which the rest of the driver programs the chip. They are the same for all chips: each looks up the
-// function of the card's chip in a table (asic_op.h).
+// Operations by which the rest of the driver programs the chip. They are the same for all chips. Most of them look up
+// the function of the card's chip in a table (asic_op.h).
 #pragma once
 
 #include "ql_wifi/hw_ctrl/asic/asic_op.h"
@@ -90,8 +90,9 @@ inline constexpr AsicOp AsicBbpInitFromEEPROM{nullptr, &CHIP_OPS::ChipBbpInitFro
 inline void AsicLockChannel(VSMP_ADAPTER *, u8) {}
 
 // --- operations that do more than call the chip's function -----------------------------------------------------------
-// Tunes the band that supports the channel. Does nothing while the band's radio is off. AsicSwitchChannel() is an
-// exported symbol, which other kernel modules may call.
+// Both functions tune the band that supports the channel, but not while the band's radio is off. AsicSetChannel() first
+// sets the channel width, even if the radio is off. AsicSwitchChannel() is an exported symbol, which other kernel
+// modules may call.
 void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
 void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);
 
@@ -112,7 +113,8 @@ void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
 bool uses_short_slot_time(VSMP_ADAPTER *, u8 channel);         // true: the channel's band uses the short slot time
 [[nodiscard]] int AsicResendSlotTime(VSMP_ADAPTER *, u8 band); // restores the slot time after a factory test
-void AsicUpdateProtect(VSMP_ADAPTER *); // requests an update of the protection on all bands, and doesn't wait for it
+// Requests an update of the protection on all bands, and doesn't wait for it. Does nothing in test mode.
+void AsicUpdateProtect(VSMP_ADAPTER *);
 [[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int AsicRtsOnOff(WDEV *, u8 enable);
 [[nodiscard]] int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);

@@ -3,12 +3,14 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Stop the beacons while the radio is on another channel, and start them again. Ql5290DisableBcnSntReq() stops all BSSs
-// on the interface's band, or all BSSs if the interface is null. Ql5290EnableBcnSntReq() starts all BSSs.
+// Stop the beacons while the radio is on another channel, and start them again. Ql5290DisableBcnSntReq() stops the
+// beacons of all BSSs on the interface's band, or of all BSSs if the interface is null. Ql5290EnableBcnSntReq() starts
+// the beacons of all BSSs that are up.
 int Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 int Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 
-// An additional BSS (mbss_idx 1 to 15) sends its beacon a fixed time after the main BSS. These functions set this time.
+// An additional BSS (mbss_idx 1 to 15) sends its beacon a fixed time after the main BSS. These functions switch this
+// delay on or off.
 int QlDmacSetExtMbssEnableCR(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
 int QlDmacSetMbssHwCRSetting(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
 int QlAsicSetMbssLPOffset(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);

@@ -17,9 +17,10 @@ int QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *, u8 wcid, u8 on);
 void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *, BA_CTRL);
 int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *); // returns 0 if the firmware accepted the key
 void QlAsicSetSMPSByFw(VSMP_ADAPTER *, u8 wcid, u8 smps);
-// vht: four bytes for LDPC, dynamic bandwidth, VHT and TXOP power save
+// vht: four bytes with the settings for LDPC, dynamic bandwidth, VHT and TXOP power save
 void update_wtbl_vht_info(VSMP_ADAPTER *, u8 wcid, const u8 *vht);
-// action 0: clears the element's fields; 1: sets them; 2: reads them
+// Tests one element (tag) of a station table entry. action 0: sends the element with all bytes 0; 1: sends it with all
+// bytes 1; 2: reads the element. For raw data, 0 and 1 change only the AAD_OM bit.
 int ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action);
 
 // --- MAC settings ----------------------------------------------------------------------------------------------------

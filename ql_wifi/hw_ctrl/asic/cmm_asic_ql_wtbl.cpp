@@ -108,7 +108,7 @@ EntryWords make_wtbl_entry_words(const VSMP_ADAPTER *pAd, const WCID_TABLE_INFO 
     if (info.SupportVHT)
         words.dw2 |= DW2_VHT;
 
-    constexpr u8 directions[] = {2, 1, 2, 0, 0, 2, 3}; // by WCID_KIND_*; bit 0: FromDS, bit 1: ToDS
+    constexpr u8 directions[] = {2, 1, 2, 0, 0, 2, 3}; // index: WCID_KIND_*; bit 0: FromDS, bit 1: ToDS
     if (info.EntryKind < std::size(directions))
         words.tx_cap |= directions[info.EntryKind] * DW5_FROM_DS;
     else

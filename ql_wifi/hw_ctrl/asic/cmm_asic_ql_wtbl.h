@@ -1,5 +1,6 @@
-// Access to the chip's station table through the register window. It serves the few functions that the firmware does
-// not offer: fixed rates, counters, signal strength and sequence numbers.
+// Direct access to the chip's station table through the register window. The driver uses it for what the firmware does
+// not offer: fixed rates without rate adaptation by the firmware, counters, signal strength, sequence numbers, and
+// entries for test mode.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -25,7 +26,7 @@ void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *, u8 wcid, const TX_CAP_INFO *,
 // Reads the counters and clears them. Returns 0 if there is no such entry.
 int WtblTxRateCounterGet(VSMP_ADAPTER *, u8 wcid, u32 words[4]);
 void QlAsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *); // leaves the result unchanged if the WCID is unknown
-void QlRssiGet(VSMP_ADAPTER *, u8 wcid, s8 rssi[4]);            // dBm; -127: nothing received
+void QlRssiGet(VSMP_ADAPTER *, u8 wcid, s8 rssi[4]);            // unit: dBm; -127: nothing received, or no such entry
 void QlAsicRcpiReset(VSMP_ADAPTER *, u8 wcid);
 u16 QlAsicGetTidSnByDriver(VSMP_ADAPTER *, u8 wcid, u8 tid);
 void QlAsicGetTxTscByDriver(VSMP_ADAPTER *, WDEV *, u8 tsc[6]); // reads the packet number of the interface's group key

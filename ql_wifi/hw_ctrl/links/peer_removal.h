@@ -1,7 +1,7 @@
 // Delayed removal of stations from the chip. When a station leaves a network, its entry in the driver's station table
 // is deleted at once. If the chip still has frames for the station, its record and key stay in the chip until the last
-// of these frames has been returned. Otherwise these frames would be sent unencrypted, and a sleeping station would
-// never receive its deauthentication.
+// of these frames has been returned, or none for 5 s. Otherwise these frames would be sent unencrypted, and a sleeping
+// station would never receive its deauthentication.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -16,18 +16,18 @@ void finish_due_peer_removals(VSMP_ADAPTER *); // called every 100 ms; ends the 
 constexpr u32 ALL_INTERFACES = ~0u;
 inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_NUM_MAX ? 1u << wdev->wdev_idx : 0; }
 
-// Called before networks close or restart; sleeps. Waits up to 1 s until the chip has returned the frames for their
-// stations. Also waits for their group frames, because the group key is deleted with the network. This wait ends when
-// no group frame has been returned for 3 s. Records of stations that still have frames remain when the network has
-// closed. Doesn't wait for a band that is interrupted by radar or a scan.
+// Called before interfaces close or restart; sleeps. Waits up to 1 s until the chip has returned the frames for their
+// stations and root access points. Also waits for their group frames, because the group key is deleted with the BSS.
+// This second wait ends when no group frame has been returned for 3 s. Records of stations that still have frames
+// remain after the interface has closed. Doesn't wait for a band that is interrupted by a channel switch or a scan.
 void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *, u32 interfaces);
 
 // Called when a peer joins its network again. If the chip still has frames for the peer, the peer keeps its record and
 // key, and "wcid" returns its old WCID. Without such a record, "wcid" returns WCID_NONE. False: the old record can't be
-// used again, and the peer has to repeat its request later. This happens, for example, if the network no longer has a
-// key: the old key would encrypt the new frames, too.
+// used again, and the peer has to repeat its request later. This happens, for example, if the network no longer uses
+// encryption: the old key would encrypt the new frames, too.
 bool cancel_peer_removal(VSMP_ADAPTER *, const u8 *addr, const WDEV *, u8 cli_idx, u8 *wcid);
 
-// Ends the record that has waited longest, among those without a key, so that its WCID becomes free. False: there is no
-// such record.
+// Ends one delayed record without a key, so that its WCID becomes free: the one for which the chip has returned no
+// frame for the longest time. False: there is no record without a key.
 bool finish_oldest_keyless_removal(VSMP_ADAPTER *);

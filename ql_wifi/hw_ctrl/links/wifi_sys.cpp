@@ -126,7 +126,8 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    // check_wdev_accepted_by_fw() reports later whether the firmware accepted the BSS
+    // A failure is neither repeated nor reported: check_wdev_accepted_by_fw() looks only at the own MAC address, the
+    // BSS record and the channel.
     ignore_failure(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE, TRUE));
 
     req.StaRec = {.BssIndex = bss.BssIndex,
@@ -207,8 +208,8 @@ static u32 station_record_features(const CHIP_CAP &cap, u8 phy_mode, const ASSOC
     return features;
 }
 
-// Returns the state of a station's record. STA_REC_STATE_DISCONNECT: the firmware gets no record, because the station's
-// port is closed and the station will not authenticate.
+// Returns the state of a station's record. STA_REC_STATE_DISCONNECT: the firmware keeps no record, because the
+// station's port is closed and the station will not authenticate.
 static u8 station_record_state(const MAC_TABLE_ENTRY *entry, u8 port_secured, const ASSOC_REQ_INFO *assoc)
 {
     const SEC_CONFIG &sec = entry->SecConfig;

@@ -1,5 +1,5 @@
-// Reports own MAC addresses, BSSs and stations to the firmware. Each function changes the driver's records at once, and
-// queues a snapshot of the changed records. The thread that programs the chip sends the snapshot.
+// Reports own MAC addresses, BSSs and stations to the firmware. The functions change the driver's records at once, and
+// queue a snapshot of the changed records. The thread that programs the chip sends the snapshot.
 #pragma once
 
 #include "ql_wifi/records/wifisys.h"
@@ -15,14 +15,15 @@ void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // clears the records of 
 // --- interfaces --------------------------------------------------------------------------------------------------
 [[nodiscard]] int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // not 0: the request failed, or the interface is already up
 [[nodiscard]] int WifiSysClose(VSMP_ADAPTER *, WDEV *); // not 0: the request failed, or the interface is not up
-// Waits until all earlier requests are done. Not 0: the firmware refused the interface's address, BSS or channel.
+// Waits until all earlier requests are done, up to 30 s. Returns 0 if the firmware has accepted the interface's
+// address, BSS and channel.
 [[nodiscard]] int check_wdev_accepted_by_fw(VSMP_ADAPTER *, const WDEV *);
 
 // --- a BSS of the access point and its stations ------------------------------------------------------------------
 void WifiSysApLinkUp(VSMP_ADAPTER *, WDEV *);
 [[nodiscard]] int WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *);
 void WifiSysApPeerLinkUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *);
-// The peer's WCID becomes free when the chip has returned the last frame for the peer.
+// The peer's WCID becomes free when the chip has returned the last frame for the peer, or has returned none for 5 s.
 void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void WifiSysUpdatePortSecur(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 

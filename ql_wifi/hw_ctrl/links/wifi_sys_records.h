@@ -1,5 +1,5 @@
-// The driver's records of own MAC addresses, BSSs and stations. Each function changes a record and the list of such
-// records. Some also return a snapshot of the record, for the firmware.
+// The driver's records of own MAC addresses, BSSs and stations. The functions WifiSys*() change a record and the list
+// of such records. Some also return a snapshot of the record, for the firmware.
 #pragma once
 
 #include "ql_wifi/hw_ctrl/resources/hdev.h"

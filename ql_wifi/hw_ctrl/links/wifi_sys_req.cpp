@@ -77,7 +77,7 @@ int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
     return waits && status == HWCTRL_STATUS_OK ? taken : status;
 }
 
-// --- handlers: they send the request's snapshot, because the record may have changed since -------------------------
+// --- handlers; they send the snapshot in the request, because the driver's record may have changed meanwhile -------
 void disconnect_refused_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
     // If the refused entry is that of a client link's group frames, the link's root access point is disconnected.
@@ -103,8 +103,8 @@ static void send_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 f
         return AsicStaRecUpdate(pAd, req.pWdev, sta.BssIndex, sta.WlanIdx, sta.ConnectionType, sta.ConnectionState,
                                 features, sta.IsNewSta);
     };
-    // Disconnects a station whose rates the firmware refused. It would otherwise use the rates of the last station with
-    // this WCID.
+    // Disconnects a station whose record or rates the firmware refused. Otherwise the firmware would use the rates of
+    // the last station with this WCID.
     const bool connects = features & (STA_REC_BASIC | STA_REC_RA) && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
     const bool is_never_repeated = connects || features & STA_REC_BF;
     const int status = is_never_repeated ? send_with_one_retry(send) : send();

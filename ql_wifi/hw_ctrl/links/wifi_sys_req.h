@@ -1,5 +1,5 @@
-// Functions that queue snapshots of device, BSS and station records for the thread that programs the chip. That thread
-// frees what a request owns, also if the request fails. Each function returns HWCTRL_STATUS_*.
+// Functions that queue snapshots of device, BSS and station records for the thread that programs the chip. Memory that
+// a request owns is freed with the request, also if the request fails. HW_WIFISYS_*() return HWCTRL_STATUS_*.
 #pragma once
 
 #include "ql_wifi/records/assoc_req.h"
@@ -18,7 +18,8 @@ struct PEER_LINK_INFO { // WIFISYS_REQ::pPeerInfo for a station that associates
 [[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits up to 2 s
 // Doesn't wait, because the thread that programs the chip also calls this function.
 [[nodiscard]] int HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *, const WIFISYS_REQ *);
-// With "waits", 0 means that the firmware has accepted the rates. Otherwise 0 means that the request is queued.
+// With "waits", waits up to 2 s, and 0 means that the firmware has accepted the rates. Without "waits", 0 means that
+// the request is queued.
 [[nodiscard]] int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits);
 
 // Disconnects a station that the firmware has refused, because the station would otherwise believe that it is

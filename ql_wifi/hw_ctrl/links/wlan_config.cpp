@@ -112,7 +112,7 @@ static constexpr auto OP_VHT = &WLAN_OPERATE::vht;
 // --- derived values ----------------------------------------------------------------------------------------------
 int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw)
 {
-    constexpr u8 wide[] = {BW_40, BW_80, BW_160, BW_8080}; // by VHT_BW_*
+    constexpr u8 wide[] = {BW_40, BW_80, BW_160, BW_8080}; // index: VHT_BW_*
     if (ht_bw != HT_BW_40M)
         *bw = BW_20;
     else

@@ -1,6 +1,6 @@
-// Radio settings of each interface: the configured values (wlan_config_*), and the values in use (wlan_operate_*),
-// which never exceed the configured ones. The settings are stored in slots. For an interface without a slot, getters
-// return 0 and setters do nothing.
+// Radio settings of each interface: the configured values (wlan_config_*), and the values in use (wlan_operate_*). A
+// channel width in use never exceeds the configured width. The settings are stored in slots. For an interface without a
+// slot, getters return 0 and setters do nothing.
 #pragma once
 
 #include "ql_wifi/records/wdev.h"
@@ -35,8 +35,10 @@ u8 wlan_config_get_vht_bw(const WDEV *);
 void wlan_config_set_vht_bw(WDEV *, u8 vht_bw); // VHT_BW_*
 void wlan_config_set_vht_bw_all(WPF_CTRL *, u8 vht_bw);
 u8 wlan_config_get_ext_cha(const WDEV *);
-void wlan_config_set_ext_cha(WDEV *, u8 ext_cha);      // EXT_CHA_*
-void wlan_config_set_next_ext_cha(WDEV *, u8 ext_cha); // applies when the interface comes up next
+void wlan_config_set_ext_cha(WDEV *, u8 ext_cha); // EXT_CHA_*
+// doesn't change the value in use; the new value applies when the interface comes up next, or when its 40 MHz width is
+// restored
+void wlan_config_set_next_ext_cha(WDEV *, u8 ext_cha);
 
 u8 wlan_config_get_ht_stbc(const WDEV *);
 void wlan_config_set_ht_stbc(WDEV *, u8 on);

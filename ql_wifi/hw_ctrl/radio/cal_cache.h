@@ -19,7 +19,8 @@ int RlmCalCacheRxFiInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
 int RlmCalCacheRxFdInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
 
 // Allocate the payload of a command that restores a calibration result. They return its length, or 0 if there is no
-// result or no memory. The caller frees the payload.
+// result or no memory. The caller frees the payload. RlmPorCalInfoAlloc() needs no result: its payload reports a cold
+// boot.
 u32 TxLpfCalInfoAlloc(VSMP_ADAPTER *, const RLM_CAL_CACHE *, void **payload);
 u32 TxIqCalInfoAlloc(VSMP_ADAPTER *, const RLM_CAL_CACHE *, void **payload);
 u32 TxDcCalInfoAlloc(VSMP_ADAPTER *, const RLM_CAL_CACHE *, void **payload);

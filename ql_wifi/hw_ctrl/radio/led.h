@@ -7,7 +7,7 @@ struct VSMP_ADAPTER;
 
 enum : u8 { LED_STATUS_LINK_DOWN = 0, LED_STATUS_LINK_UP = 1, LED_STATUS_EXIT = 2, LED_STATUS_HALT = 4 };
 
-int VSMPSetLED(VSMP_ADAPTER *, u8 status); // has an effect only on host interfaces with an LED; returns 1
+int VSMPSetLED(VSMP_ADAPTER *, u8 status); // sends the status only if the host interface may have an LED; returns 1
 void VSMPSetLEDStatus(VSMP_ADAPTER *, u8 status);
 void VSMPSetSignalLED(VSMP_ADAPTER *, s32 rssi); // rssi: dBm
 

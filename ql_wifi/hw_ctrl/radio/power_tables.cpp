@@ -18,7 +18,7 @@ constexpr u8 BOTH_BANDS = 0xFF;
 struct LimitGroup {
     const char *title;
     u8 count;
-    u8 band; // the group exists only in lines of this band
+    u8 band; // BOTH_BANDS, or the only band whose lines contain this group
 };
 constexpr LimitGroup kSkuGroups[] = {
     {"CCK: ", 2, 0},

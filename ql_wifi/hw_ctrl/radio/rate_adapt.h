@@ -6,20 +6,23 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/netdev.h"
 
-void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // called when a station associates
-// Sends changed parameters of a station to the firmware. Does nothing before RAInit(). With "waits", the result is not
-// 0 if the firmware refuses. The management task may not wait.
+// called when a station associates, or a client link joins its root access point
+void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+// Sends changed parameters of a station to the firmware. Does nothing before RAInit(). With "waits", 0 means that the
+// firmware accepted the parameters. The thread that programs the chip must not wait, because the request runs on this
+// thread.
 int RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
-// Sends the channel width and the number of streams that the peer receives at present to the firmware. Called after an
-// operating mode notification of the peer, and after each change of its interface's width.
+// Sends the channel width and the number of streams that the peer receives at present to the firmware, if one of them
+// has changed. Called after an operating mode notification of the peer, and after each change of its interface's width.
 void update_peer_operating_mode(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss); // for all stations of a BSS
+// calls update_peer_operating_mode() for each associated station of the BSS
+void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss);
 // Makes HTPhyMode the station's fixed rate, so that the firmware doesn't adapt the rate. Called before RAInit().
 void fix_rate(MAC_TABLE_ENTRY *);
 
 // Rates from a peer's elements. A length is 0 if the peer has sent no such element. VSMPSetSupportMCS() stores the
-// rates that both the peer and the interface support.
+// peer's legacy rates, and those HT and VHT rates that the interface supports, too.
 struct PEER_RATES {
     const u8 *SupRate;
     u8 SupRateLen;
@@ -74,7 +77,7 @@ int StaRecAutoRateParamSet(const RA_ENTRY_INFO *, StaRecRa *);
 int StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *, StaRecRaCommCfg *);
 int StaRecAutoRateUpdate(const RA_ENTRY_INFO *, const RA_PARAM *, StaRecRaUpdate *);
 
-// Returns whether a rate may use STBC, which needs a rate with one stream. Any override switches STBC off.
+// Returns whether a rate uses STBC: "stbc" requests it, the rate has one stream, and both overrides are 0.
 u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2);
 
 // --- rate adaptation by the driver, for chips whose firmware doesn't choose the rates -----------------------------

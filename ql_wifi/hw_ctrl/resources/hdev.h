@@ -11,21 +11,23 @@ int HcCfgInit(VSMP_ADAPTER *); // returns 0, or -1 if there is no memory
 void HcCfgExit(VSMP_ADAPTER *);
 int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode); // releases all interfaces from their bands
 
-int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *); // returns 0, or 1 if no band supports the interface's PhyMode
+// returns 0, or 1 if the interface gets no band, for example because no band supports its PhyMode
+int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *);
 int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
 int HcIsRadioAcq(const WDEV *);
 WDEV *first_open_bss(VSMP_ADAPTER *, u8 band); // the band's first BSS that is up, or null
 // True: another interface of the same band is up, either a BSS or a client link.
 bool HcBandHasOtherOpenWdev(VSMP_ADAPTER *, const WDEV *);
 
-// These functions describe band 0, which may be on 2.4 or 5 GHz.
+// These functions describe band 0, which may be on 2.4 or 5 GHz. Only the AUTO_CH_CTRL belongs to the whole card.
 u8 HcGetRadioChannel(VSMP_ADAPTER *);
 u8 HcGetRadioPhyMode(VSMP_ADAPTER *);
 u8 HcGetRadioRfIC(VSMP_ADAPTER *); // RF_CAP_*
 AUTO_CH_CTRL *HcGetAutoChCtrl(VSMP_ADAPTER *);
 QLOAD_CTRL *HcGetQloadCtrl(VSMP_ADAPTER *);
 
-// These functions describe the first band that supports one of the frequencies in rf_cap (RF_CAP_*).
+// These functions describe the first band that supports one of the frequencies in rf_cap (RF_CAP_*). Only HcIsRfRun()
+// checks all bands: it returns TRUE if the PhyMode of a band includes one of these frequencies.
 u8 HcGetChannelByRf(VSMP_ADAPTER *, u8 rf_cap); // 0: there is no such band
 u8 HcGetCentralChByRf(VSMP_ADAPTER *, u8 rf_cap);
 u8 HcGetPhyModeByRf(VSMP_ADAPTER *, u8 rf_cap);
@@ -35,9 +37,10 @@ int HcIsRfSupport(VSMP_ADAPTER *, u8 rf_cap);
 int HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap);
 
 // These functions describe the band of an interface.
-u8 HcGetBandByWdev(const WDEV *);                      // if the interface is down: the band that supports its PhyMode
-u8 HcGetBw(VSMP_ADAPTER *, const WDEV *);              // BW_*; 255 if the interface has no band
-int HcIsBandTuned(const VSMP_ADAPTER *, const WDEV *); // FALSE: the radio did not accept the last channel or width
+u8 HcGetBandByWdev(const WDEV *);         // if the interface is down: the band that supports its PhyMode
+u8 HcGetBw(VSMP_ADAPTER *, const WDEV *); // BW_*; 255 if the interface has no band
+// TRUE: the radio accepted the last channel switch, not counting scans
+int HcIsBandTuned(const VSMP_ADAPTER *, const WDEV *);
 int HcIsBfCapSupport(const WDEV *);
 u8 HcGetMgmtQueueIdx(VSMP_ADAPTER *, const WDEV *);
 u8 HcGetBcnQueueIdx(VSMP_ADAPTER *, const WDEV *);
@@ -69,15 +72,14 @@ int HcSetPhyMode(VSMP_ADAPTER *, u8 phy_mode);
 int HcUpdateChannel(VSMP_ADAPTER *, u8 channel);
 int HcUpdateRadio(VSMP_ADAPTER *, u8 bw, u8 central_channel, u8 central_channel2);
 int HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
-// Sets the band's channel width to the width that all its interfaces together need. "own_bw", the width that the caller
-// needs, is ignored.
+// Sets the band's channel width to that of its widest interface. "own_bw", the width that the caller needs, is ignored.
 int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 own_bw, u8 channel);
 int HcUpdateCsaCntByChannel(VSMP_ADAPTER *, u8 channel);
 int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);
 // resumes interfaces on this channel, and suspends the band's other interfaces
 int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel);
 // Returns 0 if the interface's band may change to this width and extension channel. Returns -1 if the band already uses
-// both, or if its other interfaces would get a narrower channel.
+// both, if other interfaces of the band would get a narrower channel, or if the interface has no band.
 int hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
 
 // Prints all bands. If the firmware doesn't respond, its part is missing, and the result is not STATUS_OK.

@@ -8,7 +8,7 @@ HDEV *RcGetHdevByRf(HDEV_CFG *, u8 rf_cap);       // the first band with one of 
 HDEV *RcGetHdevByChannel(HDEV_CFG *, u8 channel); // without a 2.4 GHz band, a 2.4 GHz channel finds the 5 GHz band
 HDEV *RcGetHdevByPhyMode(HDEV_CFG *, u8 phy_mode);
 
-constexpr u8 FIRST_CHANNEL_2G = 1, FIRST_CHANNEL_5G = 36; // channel of a band until it is configured
+constexpr u8 FIRST_CHANNEL_2G = 1, FIRST_CHANNEL_5G = 36; // channels of the bands until a channel is configured
 
 inline bool mode_fits_channel(u8 phy_mode, u8 channel)
 {

@@ -8,7 +8,8 @@
 
 static constexpr u32 LOG_SUB_REPEATER = 2;
 
-static int take_free_bit(u32 *bitmap, u32 first, u32 end) // returns the lowest free bit, or -1
+// marks the lowest free bit as used and returns its number, or -1
+static int take_free_bit(u32 *bitmap, u32 first, u32 end)
 {
     for (u32 bit = first; bit < end; bit++) {
         if (*bitmap & 1u << bit)

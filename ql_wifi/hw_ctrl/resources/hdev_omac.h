@@ -13,10 +13,12 @@ int GetOmacIdx(HDEV_CFG *, u32 wdev_type, u8 slot); // returns -1 if none is fre
 void ReleaseOmacIdx(HDEV_CFG *, u32 wdev_type, u8 omac_idx);
 
 // Add or delete a repeater client of a client link. The link stays bound to its band while it has repeater clients.
-// Both return 0, or 1 if the link has no band or there is no memory.
+// Both functions return 0, or 1 if the link has no band. HcAddRepeaterEntry() also returns 1 if there is no memory or
+// no free address.
 int HcAddRepeaterEntry(WDEV *, u8 cli_idx);
 int HcDelRepeaterEntry(WDEV *, u8 cli_idx);
-u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // OMAC_IDX_NONE: the entry is no repeater client
+// OMAC_IDX_NONE: the entry is no repeater client, or its link has no band
+u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 int OcAddRepeaterEntry(HDEV_OBJ *, u8 cli_idx);
 void OcDelRepeaterEntry(HDEV_OBJ *, u8 cli_idx);

@@ -97,8 +97,9 @@ u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
     return 0;
 }
 
-// Returns on which side of the primary channel the radio's secondary 20 MHz are. EXT_CHA_NONE: the radio uses only 20
-// MHz.
+// Returns on which side of this channel the centre of the radio's channel is: EXT_CHA_ABOVE or EXT_CHA_BELOW. At 40
+// MHz, the secondary channel is on the same side. At 80 MHz, it may be on the other side. EXT_CHA_NONE: the radio uses
+// only 20 MHz.
 u8 HcGetTunedExtCha(VSMP_ADAPTER *pAd, u8 channel)
 {
     const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
@@ -279,7 +280,7 @@ int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
         return -1;
     LOG(LOG_ANY, LOG_INFO, "Is the same band,.not need to do more change");
 
-    // At boot, the channel is chosen before the band has an interface.
+    // at boot, the channel is chosen before the band has an interface
     const WDEV *first = band->ObjNum ? wdev_of(list_entry<&HDEV_OBJ::list>(band->DevObjList.next)) : nullptr;
     if (!first)
         return 0;

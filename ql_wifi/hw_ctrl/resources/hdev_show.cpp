@@ -49,7 +49,7 @@ void HdevCfgShow(HDEV_CFG *cfg)
 
 static void show_band_ctrl(const DBDC_BAND_CTRL &list)
 {
-    // by BAND_CTRL_TYPE_*
+    // names of the units that are assigned to bands; index: BAND_CTRL_TYPE_*
     constexpr const char *names[] = {"WMM", "MGMT", "BSS", "MBSS", "REPEATER", "MU", "BF", "PTA"};
     for (u32 i = 0; i < list.TotalNum && i < BAND_CTRL_ENTRY_NUM; i++) {
         const BAND_CTRL_ENTRY &entry = list.Entry[i];

@@ -1,5 +1,5 @@
-// Assigns the entries of the chip's station table (WCIDs). Stations get the lowest free entry, group keys of interfaces
-// the highest. An entry is free again when both the driver and the chip have released it.
+// Assigns the entries of the chip's station table (WCIDs). Stations and root access points get the lowest free entry,
+// group keys of interfaces the highest. An entry is free again when both the driver and the chip have released it.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -7,11 +7,11 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-void HcSetMaxStaNum(VSMP_ADAPTER *); // reserves as many WCIDs for group keys as there are BSSs and client links
+void HcSetMaxStaNum(VSMP_ADAPTER *); // reserves one WCID for the group key of each BSS and of each possible client link
 u8 HcGetMaxStaNum(VSMP_ADAPTER *);   // the WCIDs of stations are below this number
 
-// Return a WCID, or WCID_NONE (255) if none is free. HcAcquireGroupKeyWcid() first sleeps until the chip releases one,
-// up to 30 s.
+// Return a WCID, or WCID_NONE (255) if none is free. If no WCID is free, HcAcquireGroupKeyWcid() first sleeps until the
+// chip releases one, up to 30 s.
 u8 HcAcquireUcastWcid(VSMP_ADAPTER *, WDEV *);
 u8 HcAcquireGroupKeyWcid(VSMP_ADAPTER *, WDEV *); // also sets the interface's tr_tb_idx
 // Return WCID_NONE if the WCID was released, or else the WCID.

@@ -1,5 +1,6 @@
 // Assigns the chip's WMM sets (EDCA parameters) to interfaces. The chip has only a few, so interfaces of one band with
-// equal parameters share a set.
+// equal parameters share a set. If no set is free, an interface shares a set of its band and doesn't get its own
+// parameters.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -8,7 +9,7 @@ struct VSMP_ADAPTER;
 struct WDEV;
 
 // Chooses a WMM set for the interface. If "configured" is not valid, the function first fills it with default
-// parameters. HcSetEdca() then sends the set to the chip.
+// parameters. The chip gets the set only when HcSetEdca() is called.
 void HcAcquiredEdca(VSMP_ADAPTER *, WDEV *, EDCA_SET *configured);
 void HcSetEdca(WDEV *);
 void HcReleaseEdca(VSMP_ADAPTER *, WDEV *);

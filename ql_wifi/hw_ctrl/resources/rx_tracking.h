@@ -1,5 +1,6 @@
 // For client links, the chip compares the transmitter address and the TID of received frames with a register of the
-// band. When another transmitter sends with the same TID, the driver writes its address to this register.
+// band. When another transmitter than before sends with the same TID, the driver writes the new transmitter's address
+// to this register.
 #pragma once
 
 #include "ql_wifi/records/rx_blk.h"
