@@ -23,7 +23,8 @@ struct PM_STATE_CFG {
 [[nodiscard]] int QlCmdWifiHifCtrl(VSMP_ADAPTER *, u8 band, u8 operation, le32 reply[2]);
 
 // --- temperature ------------------------------------------------------------------------------------------------
-// type: if the chip is too hot, 0 reduces the number of streams, any other value the airtime.
+// type: what the firmware reduces if the chip is too hot. 0: the number of TX streams, any other value: the share of
+// time in which the radio may transmit.
 [[nodiscard]] int QlCmdThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
                                       u8 rf_off_en, s8 rf_off_th, u8 type);
 [[nodiscard]] int QlCmdThermalProtectAdmitDuty(VSMP_ADAPTER *, u32 duty0, u32 duty1, u32 duty2, u32 duty3);

@@ -17,7 +17,7 @@ enum : u32 { // bits of the value that QlAsicGetFwSyncValue() returns
     SYNC_BOTH_RUN = 0x6,
     SYNC_MASK = 0x7,
 };
-static constexpr u32 POLLS = 1500; // at one poll per millisecond
+static constexpr u32 POLLS = 1500; // number of polls, one per millisecond
 
 // Reads the sync value until the bits of the mask have this value, at most `polls` times. Returns the last value read.
 // Stores the time of the wait in `waited_ms`.
