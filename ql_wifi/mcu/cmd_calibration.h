@@ -32,7 +32,7 @@ int rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 // The channel that a calibration result is for.
 struct CAL_TARGET {
     u16 Freq; // MHz
-    // centre of the channel or 80 MHz segment; Freq may belong to another channel whose stored result is used
+    // Centre of the channel or 80 MHz segment. Freq may belong to another channel whose stored result is used.
     u8 CentralChannel;
     u8 Bw; // BW_*
     u8 Is5G, IsSecBW80;

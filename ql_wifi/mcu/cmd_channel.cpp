@@ -223,7 +223,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     append_to_cmd(msg, cmd);
     const int status = send_built_cmd(pAd, __func__, op, msg);
-    if (status) { // the driver keeps the old channel and its limits in its records
+    if (status) { // LastSwitch, Operating and TxPowerSKU keep the values of the last accepted switch
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }

@@ -14,9 +14,9 @@ struct PM_STATE_CFG {
     u8 DbdcIdx;
 };
 [[nodiscard]] int QlCmdExtPmStateCtrl(VSMP_ADAPTER *, PM_STATE_CFG);
-// Bits 0 to 7 are the WLAN index, bit 8 is the power management bit.
+// wlan_idx_and_bit: bits 0 to 7 are the WLAN index, bit 8 is the power management bit.
 [[nodiscard]] int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *, u32 wlan_idx_and_bit);
-// Bits 0 to 7 are the band. Bit 8 switches the power saving of the access point on.
+// band_and_on: bits 0 to 7 are the band. Bit 8 switches the power saving of the access point on.
 [[nodiscard]] int QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *, u32 band_and_on);
 [[nodiscard]] int QlCmdWiFiRxDisable(VSMP_ADAPTER *);
 // operation 1 is a query: reply[1] is not 0 if the chip still has received packets for the driver.

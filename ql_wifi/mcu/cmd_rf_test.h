@@ -7,7 +7,7 @@
 
 struct VSMP_ADAPTER;
 
-// mode: 0 for normal operation.
+// mode: 0 for normal operation, 3 for the capture of samples. icap_len is sent only with mode 3.
 [[nodiscard]] int QlCmdRfTestSwitchMode(VSMP_ADAPTER *, u32 mode, u8 icap_len, u16 rsp_len);
 
 struct RF_TEST_FUNC {

@@ -171,7 +171,7 @@ constexpr struct {
     Needs needs;
     void (*append)(VSMP_ADAPTER *, const STA_REC_CFG &, StaRecList &);
 } kElements[] = {
-    // Row N is the element with tag N. The record contains it if bit N of EnableFeature is set.
+    // Row N is the element with tag N. A record contains this element only if bit N of EnableFeature is set.
     {Needs::Nothing, StaRecUpdateBasic},
     {Needs::Entry, auto_rate},
     {Needs::Nothing, add_rate_settings_element},

@@ -53,7 +53,7 @@ enum : u8 { // features for QlCmdCfgOnOff(); for a type above 8, ATE_NONE is sen
     ATE_CFG_ONOFF_BF_BACKOFF = 8,
 };
 [[nodiscard]] int QlCmdCfgOnOff(VSMP_ADAPTER *, u8 type, u32 enable, u8 band);
-// Only the types 0, 1 and 3 have an answer.
+// Succeeds only for the types 0, 1 and 3.
 [[nodiscard]] int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable);
 
 [[nodiscard]] int QlCmdRxFilterPktLen(VSMP_ADAPTER *, u8 enable, u8 band, u32 length);

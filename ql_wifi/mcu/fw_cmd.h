@@ -40,7 +40,7 @@ struct FwOp {
     Refusal refusal = Refusal::Fails;
     u16 subject = 0; // the object that the command is for, such as a band or a station
 
-    // These four fields describe the log line with the command's status.
+    // The next four fields describe the log line with the command's status.
     u8 log = LOG_INFO;  // log level
     bool quiet = false; // true: only a failure is logged
     u32 category = LOG_FW;
@@ -48,7 +48,7 @@ struct FwOp {
 };
 constexpr char FW_RESULT_RET[] = "%s:(Ret = %d)"; // alternative text for FwOp::result
 
-// Buffer of the caller for the reply's data: the address of one record, or a span for a list. An empty FwReply: the
+// The caller's buffer for the data of the reply: one record, or a span for a list. An empty FwReply means that the
 // caller reads no data.
 struct FwReply {
     void *buf = nullptr;

@@ -10,7 +10,7 @@ struct FW_RXD {
     le16 pkt_type;
     u8 eid; // EVENT_ID_*
     u8 seq_num;
-    u8 reserved6[2]; // Replies of the ROM code and EVENT_ID_CMD_RESULT have a short header, which ends here.
+    u8 reserved6[2]; // replies of the ROM code and EVENT_ID_CMD_RESULT have a short header, which ends here
     u8 ext_eid;      // EXT_EVENT_ID_*
     u8 reserved9[2];
     u8 s2d_index; // sender of the event: 0 for the N9, 2 for the CR4

@@ -175,7 +175,7 @@ static void ExtEventGBand256QamProbeResule(VSMP_ADAPTER *pAd, const FW_EVENT &ev
     }
 }
 
-struct BssQueues { // waiting packets of each access category
+struct BssQueues { // number of waiting packets of each access category
     le32 bk, be, vi, vo;
 };
 WIRE_SIZE(BssQueues, 16);

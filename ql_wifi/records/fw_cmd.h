@@ -27,7 +27,7 @@ enum : u32 {              // values of CMD_MSG::state
     CMD_MSG_TX_FAIL = 2,
     CMD_MSG_TX_TIMEOUT = 3, // no reply came in time; the message is on tx_doneq
     CMD_MSG_TX_RETRANSMIT = 4,
-    CMD_MSG_TX_DONE = 5, // The message is on tx_doneq: the reply came, or no sender waits for a reply.
+    CMD_MSG_TX_DONE = 5, // the message is on tx_doneq: the reply came, or no sender waits for a reply
     CMD_MSG_WAIT_ACK = 7,
     CMD_MSG_WAIT_ACK_KICKED = 8, // the message is on ackq, and its sender sleeps
     CMD_MSG_RX_DROP = 10,

@@ -6,7 +6,7 @@
 #include "ql_wifi/records/power_limits.h"
 
 struct FirmwareSettings {
-    // last channel switch of each radio that the firmware accepted, scans included
+    // Last channel switch of each radio that the firmware accepted, scans included.
     CHANNEL_SWITCH_CFG LastSwitch[HDEV_BAND_NUM];
     // Last channel switch of each radio that the firmware accepted outside of scans. On this channel, the radio serves
     // its stations or runs a CAC.
