@@ -4,8 +4,8 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-// Returns the number of bits of I, which is also that of Q. Both are in two's complement. node: the capture node. 0:
-// this node belongs to the capture of the RF test, not to that of the spectrum commands.
+// Returns how many bits I and Q have in the samples of a capture node. Both values are in two's complement. Returns 0
+// if only the capture of the RF test supports this node, and not the spectrum commands.
 constexpr u32 sample_bit_width(u32 node)
 {
     const u32 iqc_node = node & ~0x1000u;

@@ -30,7 +30,7 @@ struct VOW_GROUP_CTRL_T {
 };
 WIRE_SIZE(VOW_GROUP_CTRL_T, 288);
 
-// General settings. Only the bits of `value` change that are set in `mask`.
+// General settings. The firmware changes only the bits of `value` that are set in `mask`.
 struct VOW_FEATURE_CTRL_T {
     le16 mask[10], value[10];
 };

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Highest index of an own MAC address that belongs to a main BSS. Extended BSSs have higher indexes.
+// Highest own MAC index of a main BSS or a client link. Additional BSSs have higher indexes.
 constexpr u8 HW_BSSID_MAX = 4;
 
 // --- elements of the records --------------------------------------------------------------------------------------

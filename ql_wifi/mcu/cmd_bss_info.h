@@ -1,14 +1,15 @@
-// Commands to the firmware: records of BSSs, and the chip's own MAC addresses. All of them wait for the answer. They
-// return 0 on success, the firmware's status if it refuses the command, 1 if no usable answer came, or 3 if there was
-// no memory for the message.
+// Commands to the firmware: the records of BSSs and client links, and the chip's own MAC addresses. All of them wait
+// for the answer. They return 0 on success, the firmware's status if it refuses the command, 1 if the command was not
+// sent or no usable answer came, or 3 if there was no memory for the message.
 #pragma once
 
 #include "ql_wifi/records/wifisys.h"
 
 struct VSMP_ADAPTER;
 
-// Sends the record of a BSS. If the firmware accepts it, an active BSS gets the state BSS_INFO_STATE_ACTIVE_ACKED, and
-// any other BSS gets BSS_INFO_STATE_NONE.
+// Sends the record of a BSS or client link. If the N9 accepts the record, its state becomes BSS_INFO_STATE_ACTIVE_ACKED
+// if the BSS is active, else BSS_INFO_STATE_NONE. If the record is sent to the CR4 (BssInfoDest 2 or 3), its state does
+// not change.
 [[nodiscard]] int CmdExtBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 // Sends only the beacon interval and the DTIM period of a BSS. If the BSS is not active, sends zeros, which switch
 // the beacon times off.

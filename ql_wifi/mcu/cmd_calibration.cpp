@@ -9,11 +9,11 @@
 
 // --- one result of the cache ------------------------------------------------------------------------------------
 
-// First bytes of each result in the cache, except RLM_POR_CAL_INFO_T.
+// First bytes of each calibration result that the firmware has reported.
 struct RestoreHead {
     u8 to_flash, valid;
     le16 group_map;
-    le32 next; // TX LPF: the temperature; RX FD: the channel group
+    le32 next; // TX LPF: the temperature; RX FD: the channel group; other results: data
 };
 
 static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)

@@ -71,7 +71,7 @@ static void log_power_limits(const SKU_LIMITS &limits)
             LOG(LOG_FW, LOG_INFO, row.text, row.first + s32(i) * row.step, bytes[row.at + i]);
 }
 
-// Returns how much the power limits rise if fewer than four streams are sent.
+// Returns how much the power limits rise, in half dB, if the band has fewer than four TX paths.
 static u8 stream_power_offset(const SKU_LIMITS &limits, u8 tx_streams)
 {
     constexpr const char *texts[] = {"ch->PwrTxStreamDelta[0] = %d ", "ch->PwrTxStreamDelta[1] = %d ",
@@ -141,7 +141,7 @@ static u8 channel_switch_reason(const VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CF
     return cfg.bDnlCal ? SWITCH_DFS : SWITCH_NORMAL;
 }
 
-// Returns how much the transmit power is reduced for a power percentage.
+// Returns the reduction of the transmit power, in dB, for a power percentage.
 static u8 power_drop_for_percentage(u32 percentage)
 {
     constexpr struct {
@@ -223,7 +223,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     append_to_cmd(msg, cmd);
     const int status = send_built_cmd(pAd, __func__, op, msg);
-    if (status) { // the driver keeps the old channel and its limits in its records
+    if (status) { // LastSwitch, Operating and TxPowerSKU keep the values of the last accepted switch
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }

@@ -8,7 +8,8 @@
 
 struct VSMP_ADAPTER;
 
-// Controls which log lines the firmware sends. mcu_dest: 0 for the N9, 2 for the CR4.
+// Selects where the firmware writes its log. mcu_dest: 0 for the N9, 2 for the CR4. control: 0 switches the log off, 1
+// writes it to the UART, 2 sends it to the driver as events.
 [[nodiscard]] int QlCmdFwLog2Host(VSMP_ADAPTER *, u8 mcu_dest, u32 control);
 [[nodiscard]] int CmdNicCapability(VSMP_ADAPTER *); // logs the firmware's date and version
 

@@ -18,7 +18,8 @@ WIRE_SIZE(CMD_EFUSE_BUFFER_MODE, 912);
 [[nodiscard]] int QlCmdEfusBufferModeSet(VSMP_ADAPTER *, u8 mode);
 
 constexpr u32 EFUSE_BLOCK_SIZE = 16;
-// These commands read or write the block that contains the offset. valid: 0 if the block was never written.
+// QlCmdEfuseAccessRead() and QlCmdEfuseAccessWrite() access the block that contains the offset. valid: 0 if the block
+// was never written.
 [[nodiscard]] int QlCmdEfuseAccessRead(VSMP_ADAPTER *, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid);
 [[nodiscard]] int QlCmdEfuseAccessWrite(VSMP_ADAPTER *, u16 offset, const u8 data[EFUSE_BLOCK_SIZE]);
 [[nodiscard]] int QlCmdEfuseFreeBlockCount(VSMP_ADAPTER *, u32 request, u32 *count);

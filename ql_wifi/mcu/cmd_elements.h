@@ -40,7 +40,7 @@ struct RecordHeader {
 };
 WIRE_SIZE(RecordHeader, 8);
 
-// Reply to a record command. The command's elements follow it again.
+// Reply to a record command. A copy of the command's elements follows this header.
 struct RecordReply {
     ExtCmdResult result;
     RecordHeader record;

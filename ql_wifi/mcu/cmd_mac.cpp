@@ -82,7 +82,8 @@ static BandCtrl make_band_ctrl_cmd(const DBDC_BAND_CTRL *ctrl, bool with_bands)
     return cmd;
 }
 
-// A card with one band sends an empty list. If the firmware refuses an empty list, an open succeeds all the same.
+// The list is empty if the card serves only one band. If the firmware refuses an empty list, an open of the network
+// interface succeeds all the same.
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
     constexpr FwOp op = fw_set_op(EXT_CMD_ID_DBDC_CTRL);

@@ -72,7 +72,7 @@ struct CMD_MUAR {
 WIRE_SIZE(CMD_MUAR, 28);
 [[nodiscard]] int QlCmdMuarConfigSet(VSMP_ADAPTER *, const CMD_MUAR *);
 
-// A key that is sent with a command of its own. Keys of stations are sent as an element of the station table instead
+// A key for QlCmdSecKeyReq(). The driver does not use this command: it sends keys as elements of the station table
 // (WtblSecurityKey).
 struct SEC_KEY_CMD {
     u8 Add, WlanIdx;

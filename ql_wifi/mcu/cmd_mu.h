@@ -1,5 +1,5 @@
 // Commands to the firmware: MU-MIMO, and how the firmware chooses the groups of stations and their rates. The payload
-// of a command begins with the number of the request, that of an answer with the number of the event.
+// of a command begins with the number of the request. The payload of an answer begins with the number of the event.
 #pragma once
 
 #include "ql_wifi/mcu/fw_cmd.h"
@@ -109,7 +109,7 @@ struct MU_REQUEST {
 };
 
 // Sends a request, and waits for the answer if the request has one. Returns 0 or an error. The answer is logged. A
-// caller that needs its values passes memory for them in `values`.
+// caller that needs the values of the answer passes memory for them in `values`.
 int send_mu_mimo_cmd(VSMP_ADAPTER *, const char *name, const MU_REQUEST &, std::span<const u8> payload = {},
                      std::span<u8> values = {});
 template <Wire P>
@@ -126,6 +126,6 @@ struct MU_ANSWER {
     u32 event;
     std::span<u8> values;
 };
-// For the handlers of answers: copies the values to the caller that waits for them. False: the answer belongs to
-// another event, or contains too few values.
+// For the handlers of answers: copies the values to the caller that waits for them. False: the caller waits for another
+// event, the answer contains too few values, or there is no MU_ANSWER.
 bool copy_mu_reply_values(const char *name, CMD_MSG *, std::span<const u8> reply);

@@ -14,16 +14,17 @@ struct PM_STATE_CFG {
     u8 DbdcIdx;
 };
 [[nodiscard]] int QlCmdExtPmStateCtrl(VSMP_ADAPTER *, PM_STATE_CFG);
-// Bits 0 to 7 are the WLAN index, bit 8 is the power management bit.
+// wlan_idx_and_bit: bits 0 to 7 are the WLAN index, bit 8 is the power management bit.
 [[nodiscard]] int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *, u32 wlan_idx_and_bit);
-// Bits 0 to 7 are the band. Bit 8 switches the power saving of the access point on.
+// band_and_on: bits 0 to 7 are the band. Bit 8 switches the power saving of the access point on.
 [[nodiscard]] int QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *, u32 band_and_on);
 [[nodiscard]] int QlCmdWiFiRxDisable(VSMP_ADAPTER *);
 // operation 1 is a query: reply[1] is not 0 if the chip still has received packets for the driver.
 [[nodiscard]] int QlCmdWifiHifCtrl(VSMP_ADAPTER *, u8 band, u8 operation, le32 reply[2]);
 
 // --- temperature ------------------------------------------------------------------------------------------------
-// type: if the chip is too hot, 0 reduces the number of streams, any other value the airtime.
+// type: what the firmware reduces if the chip is too hot. 0: the number of TX streams, any other value: the share of
+// time in which the radio may transmit.
 [[nodiscard]] int QlCmdThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
                                       u8 rf_off_en, s8 rf_off_th, u8 type);
 [[nodiscard]] int QlCmdThermalProtectAdmitDuty(VSMP_ADAPTER *, u32 duty0, u32 duty1, u32 duty2, u32 duty3);

@@ -26,7 +26,7 @@ int QlCmdRFRegAccessWrite(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 value)
 // --- several registers with one command -------------------------------------------------------------------------
 
 struct RegisterEntry {
-    le32 kind, address, value; // kind: 0 for a MAC register, 1 | RF part << 8 for an RF register
+    le32 kind, address, value; // kind: 0 for a MAC register, 1 | rf_idx << 8 for an RF register
 };
 struct RegisterList {
     u8 reserved0[20];

@@ -1,5 +1,5 @@
-// Commands to the firmware: access to registers and memory of the chip. Reads wait for the answer. If a read gets no
-// answer, the result stays unchanged, except with CmdIORead32().
+// Commands to the firmware: access to registers and memory of the chip. Reads wait for the answer. If a read fails, the
+// result stays unchanged, but CmdIORead32() may set it to 0.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -20,10 +20,11 @@ struct REG_ACCESS {
 
 // --- one register, also while the firmware is not running -------------------------------------------------------
 [[nodiscard]] int CmdIOWrite32(VSMP_ADAPTER *, u32 address, u32 value);
-// While the firmware is running, stores the value and returns it; if the read fails, the value is 0. Before, returns 0
-// or an error.
+// While the firmware is running, stores the value and returns it; if the read fails, the value is 0. While the firmware
+// is not running, stores the value, and returns 0 or an error.
 u32 CmdIORead32(VSMP_ADAPTER *, u32 address, u32 *value);
-// CmdInitAccessRegWrite() and CmdInitAccessRegRead() use the ROM code.
+// CmdInitAccessRegWrite() and CmdInitAccessRegRead() work while the ROM code is running, CmdAccessRegWrite() and
+// CmdAccessRegRead() while the firmware is running.
 [[nodiscard]] int CmdInitAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value);
 [[nodiscard]] int CmdInitAccessRegRead(VSMP_ADAPTER *, u32 address, u32 *value);
 [[nodiscard]] int CmdAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value);

@@ -113,7 +113,7 @@ int QlCmdTxTonePower(VSMP_ADAPTER *pAd, u32 func_idx, u8 power, u8 antenna, u8 b
     return QlCmdRfTestFunction(pAd, make_rf_test_request(func_idx, std::array<u8, 3>{ant, power, band}), RF_RSP_LEN);
 }
 
-// Returns the firmware's code for a rate. An unknown mode or MCS counts as rate 0.
+// Returns the firmware's code for a rate. An unknown mode, or an unknown CCK or OFDM rate, counts as rate 0.
 static u16 rf_test_rate_code(u8 phy_mode, u8 mcs)
 {
     constexpr u8 cck[] = {0, 1, 2, 3, 0, 0, 0, 0, 0, 5, 6, 7}, ofdm[] = {11, 15, 10, 14, 9, 13, 8, 12};

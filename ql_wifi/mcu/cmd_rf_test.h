@@ -1,12 +1,13 @@
-// Commands to the firmware: its RF test interface. Each command waits up to five seconds for the answer, and returns 0
-// or an error. The answers are passed to the test mode.
+// Commands to the firmware: its RF test interface. Each command waits for the answer, and returns 0 or an error.
+// CmdTxContinous() and CmdTxTonePower() wait up to 3 s. All other commands wait up to 5 s, and pass the answer to the
+// test mode.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-// mode: 0 for normal operation.
+// mode: 0 for normal operation, 3 for the capture of samples. icap_len is sent only with mode 3.
 [[nodiscard]] int QlCmdRfTestSwitchMode(VSMP_ADAPTER *, u32 mode, u8 icap_len, u16 rsp_len);
 
 struct RF_TEST_FUNC {

@@ -165,12 +165,13 @@ void StaRecUpdateApPs(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 }
 
 // --- the station record -------------------------------------------------------------------------------------------
-enum class Needs : u8 { Nothing, Entry }; // Entry: left out for a station without an entry in the driver's table
+// Entry: the element is left out for a station without an entry in the driver's table
+enum class Needs : u8 { Nothing, Entry };
 constexpr struct {
     Needs needs;
     void (*append)(VSMP_ADAPTER *, const STA_REC_CFG &, StaRecList &);
 } kElements[] = {
-    // Row N is the element with tag N. The record contains it if bit N of EnableFeature is set.
+    // Row N is the element with tag N. A record contains this element only if bit N of EnableFeature is set.
     {Needs::Nothing, StaRecUpdateBasic},
     {Needs::Entry, auto_rate},
     {Needs::Nothing, add_rate_settings_element},
@@ -271,10 +272,10 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
                                    .ConnectionType = cfg.ConnectionType,
                                    .EnableFeature = STA_REC_BASIC,
                                    .pEntry = cfg.pEntry};
-    // If the firmware refuses a record that connects a station, the driver sends a record that disconnects the station,
-    // and then the first record again. One call sends at most three disconnects. Any other record is not repeated: the
-    // disconnect would delete elements that the firmware already has. A missing answer is not a refusal: the station
-    // may be connected.
+    // If the firmware refuses a record that connects or disconnects a station, the driver sends a record that
+    // disconnects the station, and then the first record again. One call sends at most three of these disconnects. A
+    // record that only opens the port or updates elements is not repeated: the disconnect would delete elements that
+    // the firmware already has. A missing answer is not a refusal: the station may be connected.
     const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
     const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
     u32 retries = connects ? 3 : 0;

@@ -39,7 +39,8 @@ struct CMD_ATE_TEST {
     u8 param[12]; // format depends on `function`
 };
 WIRE_SIZE(CMD_ATE_TEST, 16);
-// Sends a function of the test mode. The setting that it changes is restored when the test mode ends.
+// Sends a function of the test mode. Settings that are listed in test_mode/ate_backup.cpp are restored when the test
+// mode ends.
 [[nodiscard]] int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
 
 enum : u8 { // features for QlCmdCfgOnOff(); for a type above 8, ATE_NONE is sent
@@ -52,7 +53,7 @@ enum : u8 { // features for QlCmdCfgOnOff(); for a type above 8, ATE_NONE is sen
     ATE_CFG_ONOFF_BF_BACKOFF = 8,
 };
 [[nodiscard]] int QlCmdCfgOnOff(VSMP_ADAPTER *, u8 type, u32 enable, u8 band);
-// Only the types 0, 1 and 3 have an answer.
+// Succeeds only for the types 0, 1 and 3.
 [[nodiscard]] int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable);
 
 [[nodiscard]] int QlCmdRxFilterPktLen(VSMP_ADAPTER *, u8 enable, u8 band, u32 length);

@@ -31,7 +31,8 @@ using LongPowerAction = std::array<u8, 8>;
 int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerSKUEn: %d, BandIdx: %d", __func__, enable, band);
-    // If the firmware refuses to apply the legal power limits, an open of the interface fails.
+    // An open of the interface fails if the command that applies the legal power limits can't be sent. The firmware
+    // does not answer this command, so a refusal is not noticed.
     const FwOp op = enable ? op_needed_by_open(kFeature, band) : kFeature;
     return send_cmd(pAd, __func__, op, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
 }

@@ -6,8 +6,10 @@
 
 struct VSMP_ADAPTER;
 
-[[nodiscard]] int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *, u8 enable, u8 band);     // applies limits by channel and rate
-[[nodiscard]] int QlCmdTxPowerPercentCtrl(VSMP_ADAPTER *, u8 enable, u8 band); // applies the band's power percentage
+// Switches the power limits by channel and rate on or off.
+[[nodiscard]] int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
+// Switches the band's power percentage on or off.
+[[nodiscard]] int QlCmdTxPowerPercentCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
 [[nodiscard]] int QlCmdTxBfBackoffCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
 [[nodiscard]] int QlCmdTxPwrUppBoundCtrl(VSMP_ADAPTER *, u8 control);
 [[nodiscard]] int QlCmdTxPwrRfTxAntCtrl(VSMP_ADAPTER *, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3);

@@ -1,5 +1,5 @@
 // Commands to the firmware: beamforming. None of them waits for an answer: 0 means that the command was sent. If a
-// command reads values, they come as an event, which is logged.
+// command reads values, they come as an event: see ExtEventBfStatusRead().
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -15,7 +15,7 @@ struct VSMP_ADAPTER;
 [[nodiscard]] int CmdTxBfReptClonedStaToNormalSta(VSMP_ADAPTER *, u8 wlan_idx, u8 cli_idx);
 [[nodiscard]] int CmdETxBfStaRecRead(VSMP_ADAPTER *, u8 wlan_idx);
 // Starts or stops the periodic sounding. Type 0 to 3: the firmware sounds the stations in wlan_idx at this interval.
-// Type 4: the firmware chooses them itself. Returns 2 for any other type.
+// Type 4: the firmware chooses the stations itself. Returns 2 for any other type.
 [[nodiscard]] int CmdETxBfSoundingPeriodicTriggerCtrl(VSMP_ADAPTER *, u8 enable, u32 interval, u8 type, u8 mu_num,
                                                       const u8 wlan_idx[4]);
 

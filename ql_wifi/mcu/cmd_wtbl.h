@@ -14,11 +14,12 @@ enum : u8 { // operations of CmdExtWtblUpdate()
 constexpr int WTBL_LIST_MALFORMED = 2;
 // Sends a list of elements, and waits for the answer. Returns
 // - 0 on success
-// - 1 if the operation does not allow this list, the command was not sent, or no usable answer came
+// - 1 if the operation does not allow this list, the command was not sent, no usable answer came, or the firmware
+//   refused a query
 // - WTBL_LIST_MALFORMED
 // - 3 if there was no memory for the message
-// - the firmware's status if it refuses the command. This applies only to keys, and to calls with relies = true. Other
-//   refusals are only logged.
+// - the firmware's status if it refuses to set a key, or any elements with relies = true. Other refusals are only
+//   logged.
 [[nodiscard]] int CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length,
                                    bool relies = false);
 

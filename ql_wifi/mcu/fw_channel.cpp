@@ -348,7 +348,8 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         DuvozForceFreeCmdMsg(msg);
         return STATUS_FAIL;
     }
-    // Read before the message is sent: if no sender waits, the message may be freed as soon as it is on the ring.
+    // The flag must be read before the message is sent: if no sender waits, the message may be freed as soon as it is
+    // on the ring.
     const bool sleeps = sender_waits_for_reply(msg);
     const int status = queue_and_send_cmd(pAd, msg);
     DuvozBhSchedule(pAd);
@@ -430,8 +431,8 @@ int DuvozCtrlInit(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// Removes all messages from a list, and frees them. If a sender waits for a message, it is woken up and frees the
-// message itself.
+// Removes all messages from a list, and frees them. If a sender waits for the reply to a message, wakes the sender,
+// which then frees the message.
 static void DuvozCleanupCmdMsg(VSMP_ADAPTER *pAd, ListLink *list)
 {
     while (CMD_MSG *msg = DuvozDequeueCmdMsg(&pAd->ctl, list)) {

@@ -12,12 +12,12 @@ CMD_MSG *DuvozAllocCmdMsg(VSMP_ADAPTER *, u32 length);
 void DuvozInitCmdMsg(CMD_MSG *, CMD_MSG_ATTR);
 void DuvozAppendCmdMsg(CMD_MSG *, const void *data, u32 len);
 void DuvozAppendHeadCmdMsg(CMD_MSG *, const void *data, u32 len); // inserts data in front of the other data
-void DuvozFreeCmdMsg(CMD_MSG *);                                  // frees the record, but not its packet
-void DuvozForceFreeCmdMsg(CMD_MSG *); // frees the record and, if it still has one, its packet
+void DuvozFreeCmdMsg(CMD_MSG *);                                  // frees the message, but not its packet
+void DuvozForceFreeCmdMsg(CMD_MSG *); // frees the message, and its packet if net_pkt is not null
 
 // Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns 0 on success, and 1 if the message was
-// not sent or no usable reply came. If the firmware refuses the command, returns the firmware's status, provided that
-// returns_firmware_status is set.
+// not sent or no usable reply came. If the firmware refuses the command and returns_firmware_status is set, returns the
+// firmware's status. If the firmware refuses to return data, the result is always 1.
 int DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 int DuvozCtrlInit(VSMP_ADAPTER *);
@@ -37,15 +37,15 @@ SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *, ListLink *list); // returns null if `li
 
 enum : u32 { CMD_MSG_KICKOUT_FAIL = 0, CMD_MSG_TIMEOUT_FAIL = 1, CMD_MSG_RECEIVE_FAIL = 2 };
 void DuvozIncErrorCount(DUVOZ_CTRL *, u32 type);
-void DuvozBhSchedule(VSMP_ADAPTER *); // schedules the tasklet that frees completed messages
+void DuvozBhSchedule(VSMP_ADAPTER *); // schedules the tasklet that frees completed messages, if there are any
 
-// Returns the port and the queue for the firmware's header of the command (FW_TXD::pq_id).
+// Returns the port and the queue of a command, in the format of FW_TXD::pq_id.
 u16 GetRealPortQueueID(const CMD_MSG *, u8 cmd_type);
 
 inline int IsInbandCmdProcessing() { return 0; }
 inline int GetCmdRspNum() { return 0; }
 
-// Other names of the functions at the top of this file.
+// Each of these functions only calls the function of the same name without "Ql".
 inline CMD_MSG *QlDuvozAllocCmdMsg(VSMP_ADAPTER *pAd, u32 length) { return DuvozAllocCmdMsg(pAd, length); }
 inline void QlDuvozInitCmdMsg(CMD_MSG *msg, CMD_MSG_ATTR attr) { DuvozInitCmdMsg(msg, attr); }
 inline void QlDuvozAppendCmdMsg(CMD_MSG *msg, const void *data, u32 len) { DuvozAppendCmdMsg(msg, data, len); }

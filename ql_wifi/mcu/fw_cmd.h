@@ -16,13 +16,15 @@
 enum class Refusal : u8 {
     Fails,    // the send fails
     IsLogged, // the refusal is only logged; the send succeeds, unless the command reads data
-    // The send fails, and an open that is in progress fails, too. A command that gets no reply counts as refused. If
-    // the same command later succeeds for the same FwOp::subject, the open can succeed.
+    // The send fails. If a network interface is being opened, the open fails, too. A command that was not sent or got
+    // no usable reply counts as refused. If the same command later succeeds for the same FwOp::subject, the open can
+    // succeed.
     FailsOpen,
     FailsOpenIfSupported, // like FailsOpen, but an open also succeeds if the firmware does not support the command
 };
 
-// Status that the firmware reports for a command that it does not support. An open continues, as after a success.
+// Status that the firmware reports for a command that it does not support. For a command with
+// Refusal::FailsOpenIfSupported, an open continues as after a success.
 constexpr int FW_STATUS_UNSUPPORTED = 0xFE;
 constexpr bool is_success_or_unsupported(int status) { return status == STATUS_OK || status == FW_STATUS_UNSUPPORTED; }
 
@@ -38,15 +40,15 @@ struct FwOp {
     Refusal refusal = Refusal::Fails;
     u16 subject = 0; // the object that the command is for, such as a band or a station
 
-    // The log line with the command's status.
+    // The next four fields describe the log line with the command's status.
     u8 log = LOG_INFO;  // log level
     bool quiet = false; // true: only a failure is logged
     u32 category = LOG_FW;
-    const char *result = "%s:(ret = %d)"; // null: the calling function logs the status itself
+    const char *result = "%s:(ret = %d)"; // null: send_cmd() does not log the status
 };
 constexpr char FW_RESULT_RET[] = "%s:(Ret = %d)"; // alternative text for FwOp::result
 
-// Buffer of the caller for the reply's data: the address of one record, or a span for a list. An empty FwReply: the
+// The caller's buffer for the data of the reply: one record, or a span for a list. An empty FwReply means that the
 // caller reads no data.
 struct FwReply {
     void *buf = nullptr;
@@ -65,11 +67,12 @@ struct FwReply {
 
 // Sends a command. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns
 // - 0 on success
-// - 1 if the message was not sent, or no usable reply came; the reply buffer is then unchanged
+// - 1 if the message was not sent, no usable reply came, or the firmware refused to return data; the reply buffer is
+//   then unchanged
 // - 3 if there was no memory for the message
-// - else the status with which the firmware refused the command.
+// - else the status with which the firmware refused the command. With Refusal::IsLogged, a refusal returns 0.
 //
-// A call with CMD_FLAG_NEED_WAIT sleeps: the caller may not hold a lock or run in a bottom half.
+// A call with CMD_FLAG_NEED_WAIT sleeps: the caller may not hold a spin lock or run in a bottom half.
 [[nodiscard]] int send_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, std::span<const u8> payload = {},
                            FwReply = {});
 template <Wire P>
@@ -78,9 +81,9 @@ template <Wire P>
     return send_cmd(pAd, name, op, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload), reply);
 }
 
-// alloc_cmd(), append_to_cmd() and send_built_cmd() do the same in steps, for a payload that is built in pieces. room:
-// the most bytes of payload. send_built_cmd() owns the message afterwards, also if it fails. For a null message it
-// returns 3.
+// alloc_cmd(), append_to_cmd() and send_built_cmd() together do the same as send_cmd(), for a payload that is built in
+// pieces. room: the most bytes of payload. send_built_cmd() owns the message afterwards, also if the send fails. For a
+// null message it returns 3.
 CMD_MSG *alloc_cmd(VSMP_ADAPTER *, const FwOp &, u32 room, FwReply = {});
 void append_to_cmd(CMD_MSG *, std::span<const u8>);
 template <Wire P>
@@ -90,7 +93,7 @@ void append_to_cmd(CMD_MSG *msg, const P &piece)
 }
 int send_built_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
 
-// Sends a command a second time if the first attempt fails: the firmware has refused it, or its answer was lost. Use
+// Sends a command, and sends it a second time if the first attempt fails, for example because the answer was lost. Use
 // this for commands that no later step repeats. Returns the status of the last attempt.
 template <class Send>
 [[nodiscard]] int send_with_one_retry(Send send)
@@ -111,7 +114,7 @@ const T *wire_record_at(std::span<const u8> reply, u32 offset = 0)
 }
 
 // Copies `length` bytes of the reply, from the offset `from` on, to the sender's buffer. Returns false, and copies
-// nothing, if the reply or the buffer is too short.
+// nothing, if the reply or the buffer is too short, or if the sender has no buffer.
 bool copy_reply_part(CMD_MSG *, std::span<const u8> reply, u32 from, u32 length);
 template <u32 From, u32 Length>
 bool copy_reply(CMD_MSG *msg, std::span<const u8> reply)
@@ -148,7 +151,7 @@ struct CmdChanSwitch {
     u8 channel_band, reserved11; // channel_band: 1 for 5 GHz, set only in test mode
     le32 outband_freq;
     u8 tx_power_drop, reserved17[3];
-    u8 power[53]; // power limits of 49 rates, then the reductions for 1 to 4 streams
+    u8 power[53]; // power limits of 49 rates in half dBm, then the differences for 1 to 4 streams in half dB
     u8 reserved73[3];
 };
 WIRE_SIZE(CmdChanSwitch, 76);

@@ -117,7 +117,7 @@ static u32 n9_register_number(const char *name)
 static struct {
     u32 cmd_done_cnt; // number of commands that the probe has completed, modulo 16
     u32 di_cmd_num;   // rows of di_cmds that may be sent; 0 until n9_dump() has read cmd_done_cnt from the chip
-    bool silent;      // the probe did not answer, and gets no more commands during this dump
+    bool silent;      // the probe did not answer, and gets no more commands until the next dump or single command
 } fdb;
 
 static bool wait_until_probe_is_done(VSMP_ADAPTER *pAd)

@@ -1,6 +1,6 @@
-// Shows the state of the chip's two processors without the help of their firmware. This works also if the firmware
-// hangs or has stopped at an assertion. The functions for the processors sleep: only threads may call them, and only
-// one thread at a time.
+// Shows the state of the chip's two processors without the firmware command channel. This works also if the firmware
+// hangs or has stopped at an assertion. The functions that dump a processor or use the debug probe sleep: only threads
+// may call them, and only one thread at a time.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -13,22 +13,23 @@ void n9_dump(VSMP_ADAPTER *, const char *text);
 void cr4_dump(VSMP_ADAPTER *);
 
 void fdb_enable(VSMP_ADAPTER *); // enables the N9's debug probe, and sets a breakpoint in the idle loop
-// Runs one command of the debug probe, and returns its result. code: DI_CMD::code. arg0 and arg1: hexadecimal numbers,
-// or arg0 is the name of a register. An argument that the command does not have is null.
+// Runs one command of the debug probe, and returns its result. Before the first n9_dump(), does nothing and returns 0.
+// code: DI_CMD::code. arg0 and arg1: hexadecimal numbers, or arg0 is the name of a register. An argument that the
+// command does not have is null.
 u32 intern_debug_probe_cmd_call(VSMP_ADAPTER *, u32 code, const char *arg0, const char *arg1);
 // keyword: "bt" prints the call trace, "help" the commands of the debugger.
 void intern_cmd(VSMP_ADAPTER *, const char *keyword);
 
-// Reads or writes a word in the address space of the processors, through a window that reaches all of it. operation:
-// FW_CR_*. Returns the word that was read, else 0.
+// Reads or writes one word at any address of the processors, through a remap window. operation: FW_CR_*. Returns the
+// word that was read, else 0.
 enum : u32 { FW_CR_READ = 0, FW_CR_WRITE = 1 };
 u32 HostAccessFwCr(VSMP_ADAPTER *, u32 address, u32 operation, u32 value);
 inline u32 read_cr(VSMP_ADAPTER *pAd, u32 address) { return HostAccessFwCr(pAd, address, FW_CR_READ, 0); }
 inline void write_cr(VSMP_ADAPTER *pAd, u32 address, u32 value) { HostAccessFwCr(pAd, address, FW_CR_WRITE, value); }
 
 // PdmaInfoDump() and PdmaCRDump() print registers of the chip's DMA engines, and the number of used descriptors in each
-// ring. The other functions calculate this number, and whether the ring is full, from the ring's size and its CPU and
-// DMA indexes.
+// ring. The functions PdmaGet* and PdmaIs* calculate this number, and whether the ring is full, from the ring's size
+// and its CPU and DMA indexes.
 void PdmaInfoDump(VSMP_ADAPTER *);
 void PdmaCRDump(VSMP_ADAPTER *);
 constexpr s32 PdmaGetTxRingNum(s32 max, s32 cpu, s32 dma) { return cpu >= dma ? cpu - dma : max + cpu - dma; }

@@ -17,9 +17,9 @@ enum : u32 { // bits of the value that QlAsicGetFwSyncValue() returns
     SYNC_BOTH_RUN = 0x6,
     SYNC_MASK = 0x7,
 };
-static constexpr u32 POLLS = 1500; // at one poll per millisecond
+static constexpr u32 POLLS = 1500; // number of polls, one per millisecond
 
-// Reads the sync value until the bits of the mask have this value, at most `polls` times. Returns the last value read.
+// Reads the sync value until its bits in `mask` equal `value`, at most `polls` times. Returns the last value read.
 // Stores the time of the wait in `waited_ms`.
 static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *waited_ms = nullptr)
 {
@@ -179,8 +179,8 @@ static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
     return free_image_from_file(pAd, kRomPatch);
 }
 
-// Stops dropping received buffers, which the driver does for a while after a reset of the DMA rings. The next buffers
-// contain answers of the ROM code.
+// After a reset of the DMA rings, the driver drops received buffers for a while. Ends this period, since the next
+// buffers contain answers of the ROM code.
 static void stop_dropping_rx_buffers(VSMP_ADAPTER *pAd)
 {
     pAd->bPdmaReset = 0;

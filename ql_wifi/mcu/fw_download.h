@@ -1,4 +1,4 @@
-// Downloads the ROM patch and the firmware when the card is opened, and stops the firmware when the card is closed.
+// Downloads the ROM patch and the firmware when the card starts, and stops the firmware when the card stops.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
@@ -9,14 +9,16 @@ int NICLoadRomPatch(VSMP_ADAPTER *);
 int NICLoadFirmware(VSMP_ADAPTER *);
 void NICEraseRomPatch(VSMP_ADAPTER *);
 void NICEraseFirmware(VSMP_ADAPTER *);
-void NICRestartFirmware(VSMP_ADAPTER *); // stops the firmware: the processors return to the ROM code
+void NICRestartFirmware(VSMP_ADAPTER *); // stops the firmware if it is running: the processors return to the ROM code
 
 void FwdlHookInit(VSMP_ADAPTER *); // sets the functions of CHIP_OPS for the download
 
-// --- commands to the ROM code; they return an error also if the ROM code refuses the command --------------------
+// --- commands of the download -----------------------------------------------------------------------------------
+// Most of these commands return an error also if the chip refuses them. There are three exceptions: QlCmdPatchSemGet()
+// only stores the answer, QlCmdRestartDLReq() only logs it, and QlCmdFwScatter() does not wait for an answer.
 [[nodiscard]] int QlCmdAddressLenReq(VSMP_ADAPTER *, u32 address, u32 length, u32 data_mode);
 [[nodiscard]] int QlCmdFwScatter(VSMP_ADAPTER *, std::span<const u8> data, u32 index);
-// Sends a section in as many packets as it needs.
+// Sends a section in as many packets as necessary.
 [[nodiscard]] int QlCmdFwScatters(VSMP_ADAPTER *, std::span<const u8> data);
 [[nodiscard]] int QlCmdFwStartReq(VSMP_ADAPTER *, u32 override_option, u32 address);
 // Requests the patch semaphore (get: 1) or releases it (get: 0). The result is in ctl.patch_sem_status.

@@ -1,4 +1,5 @@
-// Commands to the chip's ROM code, by which the firmware is downloaded and started, and the ROM code's answers.
+// Commands that download, start and stop the firmware, and the answers to them. The chip's ROM code receives the
+// commands of the download.
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/fw_download.h"
 #include "ql_wifi/records/adapter.h"

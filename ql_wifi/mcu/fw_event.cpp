@@ -118,7 +118,9 @@ static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 
 static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
-    msg->answered = msg->attr.expect_size == 0; // a command that expects no payload is answered by any event
+    // A command that expects no payload counts as answered by any event. The branches for short replies below may
+    // change this.
+    msg->answered = msg->attr.expect_size == 0;
     if (const ExtCmdResult *result = parse_generic_result(event))
         msg->result = result->status;
     if (event.eid == EVENT_ID_CMD_RESULT)
@@ -157,7 +159,7 @@ static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
 }
 
 // Passes a reply to the command that waits for it, and wakes the command's sender. The sender then removes the message
-// from the list. If no command waits, the reply came too late and is dropped.
+// from the list. If no command waits for the reply, drops it.
 static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     CMD_MSG *msg = find_waiting_cmd(pAd->ctl, event);

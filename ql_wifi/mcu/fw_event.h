@@ -1,5 +1,5 @@
-// Events of the firmware. An event that answers a command is passed to the sender that waits for the answer. Any other
-// event is passed to the handler in its FW_EVENT_ROW.
+// Events of the firmware. An event that answers a command is passed to the sender that waits for the answer. An
+// extended event that answers no command is passed to the handler in its FW_EVENT_ROW.
 #pragma once
 
 #include "ql_wifi/mcu/fw_ids.h"
@@ -10,7 +10,7 @@ struct FW_RXD {
     le16 pkt_type;
     u8 eid; // EVENT_ID_*
     u8 seq_num;
-    u8 reserved6[2]; // the short header ends here: replies of the ROM code and EVENT_ID_CMD_RESULT
+    u8 reserved6[2]; // replies of the ROM code and EVENT_ID_CMD_RESULT have a short header, which ends here
     u8 ext_eid;      // EXT_EVENT_ID_*
     u8 reserved9[2];
     u8 s2d_index; // sender of the event: 0 for the N9, 2 for the CR4
@@ -38,7 +38,8 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *, const u8 *data, NDIS_PACKET *);
 void GenericEventHandler(u8 event_id, std::span<const u8> payload);
 
 // True: the sender accepts a reply of this length. An extended event may have exactly the expected length. A longer
-// reply, or any other event, is accepted only with CMD_FLAG_RSP_LEN_GE or FW_ANY_LENGTH.
+// reply, or an event of another kind, is accepted only with CMD_FLAG_RSP_LEN_GE or FW_ANY_LENGTH. If expect_size is 0,
+// no length is accepted.
 constexpr bool is_expected_reply_len(u8 eid, u32 length, const CMD_MSG_ATTR &attr)
 {
     const bool any = attr.expect_size == FW_ANY_LENGTH;

@@ -106,9 +106,9 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         LOG(LOG_FW, LOG_OFF, "======== Thermal Re-Calibration due to Temperature Diff ===== ");
 }
 
-// During a throughput burst, the BSS that the last private command was for sends without RTS. After the burst, its own
-// RTS thresholds apply again. If the request to restore them is refused, the next burst event repeats it. Until then,
-// no other BSS sends without RTS.
+// During a throughput burst, the BSS that the last private command was for sends without RTS. After the burst, the RTS
+// thresholds of this BSS apply again. If the request to restore them is refused, the next burst event repeats the
+// request. Until then, no other BSS sends without RTS.
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];
@@ -129,7 +129,8 @@ static void handle_radar_detection(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 }
 static void handle_cac_end(VSMP_ADAPTER *pAd, const FW_EVENT &event) { DfsCacEndHandle(pAd, event.payload[0]); }
 
-// The firmware has counted a channel switch down in its beacons, so the driver's own countdown ends at once.
+// Stores the CSA count that the firmware reports for an interface. During a channel switch on 5 GHz, also ends the
+// driver's own countdown, since the firmware has counted down in the beacons.
 static void handle_csa_countdown(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     WDEV *wdev = WdevSearchByOmacIdx(pAd, event.payload[0]);
@@ -174,7 +175,7 @@ static void ExtEventGBand256QamProbeResule(VSMP_ADAPTER *pAd, const FW_EVENT &ev
     }
 }
 
-struct BssQueues { // waiting packets of each access category
+struct BssQueues { // number of waiting packets of each access category
     le32 bk, be, vi, vo;
 };
 WIRE_SIZE(BssQueues, 16);
@@ -197,7 +198,7 @@ static void ExtEventBssAcQPktNumHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event
     ql_dynamic_wmm_be_tx_op(pAd, be_threshold);
 }
 
-// --- measurements, which the command thread writes to files -----------------------------------------------------
+// --- measurements and calibration results -----------------------------------------------------------------------
 
 static void handle_spectrum_data(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
@@ -216,8 +217,8 @@ static constexpr CAL_INFO kTxDc{"P_TXDC_CAL_INFO", CMDTHREAD_PRECAL_TXDC, RlmCal
 static constexpr CAL_INFO kRxFi{"P_RXFI_CAL_INFO", CMDTHREAD_PRECAL_RXFI, RlmCalCacheRxFiInfo, "%s: not to flash "};
 static constexpr CAL_INFO kRxFd{"P_RXFD_CAL_INFO", CMDTHREAD_PRECAL_RXFD, RlmCalCacheRxFdInfo};
 
-// Passes results of a factory run to the command thread, which writes them to flash or to a file. All other results are
-// kept only in the calibration cache.
+// Passes results of a factory run to the command thread, which collects them and stores them at the end of the run. All
+// other results are kept only in the calibration cache.
 template <const CAL_INFO &Info>
 static void handle_calibration_result(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {

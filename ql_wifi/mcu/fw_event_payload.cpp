@@ -31,7 +31,7 @@ struct PreCalHead {
 };
 
 // Returns which blocks of the payload are stored: bit n for block n. Each block contains the results of one channel
-// group. A run stores nine or six groups, depending on PreCalGroupMask.
+// group. A run stores at most nine groups if PreCalGroupMask is PRE_CAL_ALL_GROUPS, else at most six.
 static u32 cal_blocks_to_store(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
 {
     const u32 limit = pAd->PreCalGroupMask == PRE_CAL_ALL_GROUPS ? CAL_GROUP_NUM : 6;

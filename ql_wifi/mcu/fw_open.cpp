@@ -35,7 +35,7 @@ void fw_open_record_cmd_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool do
     });
     if (done && known != end)
         *known = open.FailedCmds[--open.FailedCmdNum];
-    // a full list also fails the open
+    // If the list is full, the command can be left out: a full list fails the open all the same.
     else if (!done && known == end && open.FailedCmdNum < FW_FAILED_CMD_NUM)
         open.FailedCmds[open.FailedCmdNum++] = command;
 }
@@ -51,7 +51,7 @@ bool fw_open_succeeded(VSMP_ADAPTER *pAd)
 
 // --- does the firmware answer? ----------------------------------------------------------------------------------
 
-// Sends a request for the temperature. True: any answer came, or there was no memory for the request.
+// Sends a request for the temperature. False: the request was sent, but no answer came.
 static bool probe_firmware(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR,

@@ -1,5 +1,5 @@
-// Calibration results of the radio. The firmware reports them, and the driver sends them back when the firmware starts
-// again.
+// Calibration results of the radio. The firmware reports them. When the firmware starts again, the driver can send them
+// back: see rlmCalCacheApply().
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -48,7 +48,7 @@ enum : u32 { // bits of RLM_CAL_CACHE::done
     CAL_DONE_TXIQ = 0x002,
     CAL_DONE_TXDC = 0x004,
     CAL_DONE_RXFI = 0x008,
-    CAL_DONE_RXFD = 0x010, // results of channel group 0; groups 1 to 8 use the next bits
+    CAL_DONE_RXFD = 0x010, // rxfd[0] contains results; rxfd[1] to rxfd[8] use the next bits
     CAL_DONE_RXFD_ALL = 0x1FF0,
 };
 

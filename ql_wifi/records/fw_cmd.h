@@ -1,5 +1,5 @@
-// Data structures of the firmware command channel: a command message with its attributes, the channel's lists, and the
-// commands that failed during an open. mcu/fw_channel.cpp sends the messages.
+// Data structures of the firmware command channel: a command message with its attributes, the lists of messages, and
+// the commands that failed while a network interface was being opened. mcu/fw_channel.cpp sends the messages.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -27,7 +27,7 @@ enum : u32 {              // values of CMD_MSG::state
     CMD_MSG_TX_FAIL = 2,
     CMD_MSG_TX_TIMEOUT = 3, // no reply came in time; the message is on tx_doneq
     CMD_MSG_TX_RETRANSMIT = 4,
-    CMD_MSG_TX_DONE = 5, // the command is completed; the message is on tx_doneq
+    CMD_MSG_TX_DONE = 5, // the message is on tx_doneq: the reply came, or no sender waits for a reply
     CMD_MSG_WAIT_ACK = 7,
     CMD_MSG_WAIT_ACK_KICKED = 8, // the message is on ackq, and its sender sleeps
     CMD_MSG_RX_DROP = 10,
@@ -51,13 +51,14 @@ struct CMD_MSG_ATTR {
     u8 wants_generic_result;
     // 1: if the firmware refuses the command, the send fails with the firmware's status.
     u8 returns_firmware_status;
-    // A flag of the sender, or null. It is set to 1 if the message was sent, but no usable reply came.
+    // Null, or a flag of the sender. The command channel sets the flag to 1 if the message was sent, but no usable
+    // reply came.
     u8 *unanswered;
 };
 
-// While a sender waits for the reply, the message belongs to that sender. Other code may only take the message off its
-// list, mark it, and complete ack_done. After the wait, the sender frees the message, or passes it to the bottom half,
-// which frees it. The message owns its packet until the packet is on a DMA ring.
+// While a sender waits for the reply, the message belongs to that sender. Other code may only store the reply, take the
+// message off its list, set `closed`, and complete ack_done. After the wait, the sender frees the message, or passes it
+// to the bottom half, which frees it. The message owns its packet until the packet is on a DMA ring.
 struct CMD_MSG {
     CMD_MSG_ATTR attr;
     u16 pq_id;
@@ -66,7 +67,7 @@ struct CMD_MSG {
     u8 closed;   // 1: the command channel went down while the sender waited
     u8 answered; // 1: a usable reply has come
     VSMP_ADAPTER *pAd;
-    NDIS_PACKET *net_pkt;        // null when the packet is on a DMA ring
+    NDIS_PACKET *net_pkt;        // null once the packet is on a DMA ring
     u32 send_time, receive_time; // ticks
     ListLink list;
     Completion ack_done;
@@ -94,7 +95,7 @@ struct DUVOZ_CTRL {
     u32 state; // bit 0: the channel is up
     Tasklet msg_tasklet;
     ListLink txq, rxq, ackq, kickq, tx_doneq, rx_doneq;
-    SpinLock lock; // taken with BhLock; guards the six lists above
+    SpinLock lock; // taken with BhLock; guards the six lists, `seq`, alloc_cmd_msg and free_cmd_msg
     s64 tx_kickout_fail_count, tx_timeout_fail_count, rx_receive_fail_count, alloc_cmd_msg, free_cmd_msg;
     u16 fw_state; // FW_STATE_*
     u8 patch_sem_status;
@@ -103,19 +104,20 @@ struct DUVOZ_CTRL {
 
 struct THERMAL_STATE {
     s8 CurrentTemp;
-    u8 RadioOff; // 1: the radio is off because the chip is too hot
+    u8 RadioOff; // 1: the radio was switched off once because the chip was too hot; never cleared or read
 };
 
-// FW_OPEN::FailedCmds lists the commands that failed during an open: the firmware refused them, or no reply came. Only
-// commands with Refusal::FailsOpen or FailsOpenIfSupported are listed. A command that succeeds later leaves the list.
-// If the list is not empty at the end, the open fails.
+// FW_OPEN::FailedCmds lists the commands that failed while a network interface was being opened: the command was not
+// sent, the firmware refused it, or no usable reply came. Only commands with Refusal::FailsOpen or
+// Refusal::FailsOpenIfSupported are listed. If a listed command later succeeds for the same subject, it leaves the
+// list. If the list is not empty at the end, the open fails.
 constexpr u32 FW_FAILED_CMD_NUM = 32;
 struct FW_FAILED_CMD {
     u8 ext_cmd;
     u16 subject; // FwOp::subject: the band, station or other object that the command was for
 };
 struct FW_OPEN {
-    u8 Depth;     // number of opens in progress, since an open may run within another; 0: none
+    u8 Depth;     // number of interface opens in progress, since an open may run within another; 0: none
     u8 IsProbing; // 1: a test command is under way, to find out whether the firmware still answers
     u8 IsSilent;  // 1: the firmware does not answer, and gets no more commands until the open has ended
     u8 NoTimer;   // 1: there was no memory for a timer, so opening the network interface fails

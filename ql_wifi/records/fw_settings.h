@@ -1,19 +1,21 @@
-// Settings of the firmware that the driver has sent or will send: channels, transmit power limits, calibration.
+// Settings of the firmware: the channels and transmit power limits that the driver sent last, and values that private
+// commands set.
 #pragma once
 
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/power_limits.h"
 
 struct FirmwareSettings {
-    CHANNEL_SWITCH_CFG LastSwitch[HDEV_BAND_NUM]; // last channel switch of each radio, scans included
-    // Last channel switch of each radio outside of scans. On this channel, the radio serves its stations or checks for
-    // radar.
+    // Last channel switch of each radio that the firmware accepted, scans included.
+    CHANNEL_SWITCH_CFG LastSwitch[HDEV_BAND_NUM];
+    // Last channel switch of each radio that the firmware accepted outside of scans. On this channel, the radio serves
+    // its stations or runs a CAC.
     CHANNEL_SWITCH_CFG Operating[HDEV_BAND_NUM];
     // Transmit power limit of each rate, as sent with the last channel switch.
     u8 TxPowerSKU[HDEV_BAND_NUM][TX_POWER_COMP_NUM];
     u16 PbcUpBound[5];   // most packets that each queue may hold; the private command "pbc_ubound" sets the limits
-    u8 TssiEnable;       // 1: the private command "tssi_enable" has switched TSSI on
-    u8 ThermalReCalMode; // calibration after a change of temperature: 0 off, 1 on, 2 on and just started by a command
+    u8 TssiEnable;       // value of the private command "tssi_enable"; has no effect
+    u8 ThermalReCalMode; // calibration after a change of temperature: 0 off, 1 on, 2 on and started once by a command
     u8 PDMAWatchDogDbg;
-    u8 VcoPeriod; // s
+    u8 VcoPeriod; // seconds; only logged, has no effect
 };
