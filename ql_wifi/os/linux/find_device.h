@@ -3,5 +3,5 @@
 
 #include "platform/kernel/netdev.h"
 
-// returns null if no device has this name. The caller releases the device with VsmpOSNetDeviceRefPut
+// Returns the network device with this name, or null. The caller releases the device with VsmpOSNetDeviceRefPut.
 using kern::netdev_get_by_name;

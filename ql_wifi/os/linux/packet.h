@@ -19,7 +19,7 @@ struct PacketControlBlock {
     u8 clear_frame; // 1: sent unencrypted
     u8 more_data, eosp;
     u8 ether_type[2]; // EtherType, low byte first
-    u8 tx_class;      // 1: group frame; 2: ARP, DHCP or EAPOL frame
+    u8 tx_class;      // 1: group frame; 2: ARP, DHCP or EAPOL frame to a single receiver
     u8 txs_pid;
     u8 translated; // 1: the source address was already translated for the client link
     u8 spare[10];
