@@ -23,7 +23,7 @@ WIRE_SIZE(MD_SET_TRIGGER_MU_TX_FRAME, 32);
 // Ignores any further numbers in the text.
 bool parse_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex = 0);
 
-// Flag of a width: the text has no number for these bits. They are 0 unless `adjust` sets them.
+// Flag of a width: the text has no number for this field of the command. The field is 0 unless `adjust` sets it.
 constexpr u8 MU_ZERO = 0x80;
 constexpr u32 MU_VALUE_NUM = 22;
 

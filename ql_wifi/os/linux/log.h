@@ -32,7 +32,7 @@ enum : u32 { LOG_OFF = 0, LOG_ERROR = 1, LOG_WARN = 2, LOG_TRACE = 3, LOG_INFO =
 extern u32 DebugLevel;
 extern u32 DebugCategory;
 // The index is the bit number of a log category. The value is a bitmap of the sub-categories whose lines are printed.
-// If it is all ones, lines without a sub-category are printed as well.
+// With all bits set, lines without a sub-category are printed as well.
 extern u32 DebugSubCategory[32];
 
 inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
