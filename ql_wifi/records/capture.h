@@ -1,4 +1,5 @@
-// Spectrum capture: paths of the files to which the samples are written.
+// Spectrum capture: default paths of the files for the samples and gains. No code reads these paths:
+// mcu/cmd_spectrum.cpp has its own.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -53,18 +53,19 @@ struct DMA_BLOCK { // a block of coherent memory, or one mapped buffer
     u32 AllocPa;
 };
 
-// The driver's record of a ring slot. A packet and its DMA mapping belong to the slot's token if it has one, otherwise
-// to this cell.
+// The driver's record of a ring slot. In a TX ring, the packet and its DMA mapping belong to the slot's token if there
+// is one, otherwise to this cell. In all other rings they belong to this cell.
 struct RING_CELL {
     u32 AllocSize;
     PCI_DMA_DESC *AllocVa;
     u32 AllocPa;
-    void *pNdisPacket; // TX: the packet; RX ring 0: the buffer's page fragment; RX ring 1: the buffer's packet
+    // TX: the packet, or null if a token owns it; RX ring 0: the buffer's page fragment; RX ring 1: the buffer's packet
+    void *pNdisPacket;
     NDIS_PACKET *pNextNdisPacket; // always null on this chip
     u32 PacketPa;                 // TX: DMA address of the payload
     u32 PacketLen;                // TX: payload bytes that this cell has to unmap; 0 if a token owns the mapping
     DMA_BLOCK DmaBuf;             // TX: the slot's first buffer; RX: the receive buffer
-    u16 TokenId;                  // CT_TOKEN_NONE if this cell owns the packet
+    u16 TokenId; // TX: token that owns the packet; RX: token of the buffer. CT_TOKEN_NONE: the slot has no token
 };
 
 struct RING_REGS { // offsets of the ring's registers
@@ -76,7 +77,7 @@ struct TX_RING : RING_REGS { // one slot always stays empty: otherwise a full ri
     u32 TxCpuIdx;    // next slot that the driver fills
     u32 TxDmaIdx;    // the DMA engine's index, as last read from the chip
     u32 TxSwFreeIdx; // next slot whose packet the driver reclaims
-    u32 OwnPackets;  // number of slots whose packet belongs to the RING_CELL and not to a token
+    u32 OwnPackets;  // number of filled slots without a token, whose packets the driver has to free
     u32 ReclaimCnt, ReclaimThreshold;
 };
 
@@ -90,12 +91,14 @@ struct CTRL_RING : RING_REGS { // ring for firmware commands or for the firmware
 struct RX_RING : RING_REGS {
     RING_CELL Cell[RX_RING_SIZE];
     u32 RxCpuIdx;    // last slot that was given to the DMA engine
-    u32 RxDmaIdx;    // the DMA engine's index, as last read from the chip
+    u32 RxDmaIdx;    // the DMA engine's index, as last read from the chip. If that index was invalid: RxSwReadIdx
     u32 RxSwReadIdx; // next slot that the driver reads
-    u16 RingSize;    // number of slots. 0 if a slot has no buffer: the driver then treats the ring as empty
+    // number of slots. 0 until all slots have a buffer, and after the buffers were freed: the driver then treats the
+    // ring as empty
+    u16 RingSize;
     u16 BufferSize;
     // Only for ring 0. 1: each buffer has an RX token, and begins with space for the frame's RX_BLK; the area for DMA
-    // follows. This is fixed when the ring is filled, even if the cut-through mode changes later.
+    // follows. The value is set when the ring is filled, and stays the same if the cut-through mode changes later.
     u8 CutThroughRx;
 };
 
@@ -119,13 +122,17 @@ struct PCI_HIF {
 constexpr u32 FRAG_FRAME_SIZE = 3840;
 struct FRAG_FRAME { // a frame that is reassembled from its fragments
     NDIS_PACKET *pFragPacket;
-    u32 RxSize;             // bytes received so far
-    u16 Sequence, LastFrag; // LastFrag also detects a retransmitted fragment of a frame that is already complete
-    // Sender, TID slot and encryption. A fragment that differs in one of these belongs to another frame.
+    u32 RxSize; // number of bytes received so far, with the header; 0: there is no unfinished frame
+    // LastFrag: number of the last fragment. It also detects a retransmission of this fragment after the frame is
+    // complete
+    u16 Sequence, LastFrag;
+    // Sender, TID (as an index for the detection of duplicates) and encryption. A fragment that differs in one of these
+    // belongs to another frame.
     u8 wcid, slot, is_protected;
-    u8 Header802_3;            // 1: the chip has replaced the 802.11 header of the first fragment by an Ethernet header
-    u8 header_len;             // length of the header in front of the data
-    u8 Header[16], Addr[3][6]; // for Header802_3: the reported part of the 802.11 header, and its addresses
+    u8 Header802_3; // 1: the chip has replaced the 802.11 header of the first fragment by an Ethernet header
+    u8 header_len;  // length of the header in front of the data
+    // set if Header802_3 is 1: the part of the 802.11 header that the chip has reported, and the header's addresses
+    u8 Header[16], Addr[3][6];
 };
 
 constexpr u32 FRAG_FRAME_NUM = 5; // number of frames that can be reassembled at the same time. 802.11 requires three
@@ -134,14 +141,17 @@ constexpr u32 PDMA_RESET_DROPS = 11;
 
 struct HostInterface {
     PCI_HIF PciHif;
-    u8 bRegAccessBlocked; // 1: the driver can't access registers. Reads return 0, and writes are dropped
-    u8 bDrvOwn;           // 1: the driver owns the chip, and not the firmware
-    u8 LowPower;          // 1: the radios are off, the BSSs are stopped, and the firmware owns the chip
+    // 1: the driver must not access registers. reg_read() then returns 0, and reg_write() does nothing
+    u8 bRegAccessBlocked;
+    u8 bDrvOwn; // 1: the driver owns the chip, and not the firmware
+    // 1: low power. The radios are off, the BSSs are stopped, and the firmware owns the chip. Stays 1 if the driver
+    // fails to end low power
+    u8 LowPower;
 
-    u32 int_enable_reg;       // interrupt sources that the driver uses
-    u32 int_disable_mask;     // interrupt sources that are masked until their bottom half has run
-    u32 int_pending;          // interrupt sources that have fired, and that their bottom half has not handled yet
-    u32 ser_int_status;       // cause of the last error-recovery interrupt, for ser_tasklet
+    u32 int_enable_reg;   // interrupt sources that the driver uses; 0 during a reset of the DMA engine
+    u32 int_disable_mask; // interrupt sources that are masked at present, most of them until their bottom half has run
+    u32 int_pending;      // interrupt sources that have fired since their bottom half last began its work
+    u32 ser_int_status;   // cause of the last error-recovery interrupt; 0 after ser_tasklet has read the cause
     SpinLock ser_status_lock; // disables interrupts: the interrupt handler writes ser_int_status
 
     TX_RING TxRing[TX_RING_NUM];
@@ -153,14 +163,17 @@ struct HostInterface {
     DMA_BLOCK FwDwloDescRing;
     RX_RING RxRing[RX_RING_NUM];
     DMA_BLOCK RxDescRing[RX_RING_NUM];
-    FRAG_FRAME FragFrame[FRAG_FRAME_NUM]; // the last element is for all devices whose port is closed
+    FRAG_FRAME FragFrame[FRAG_FRAME_NUM]; // the last element is shared by all devices whose port is closed
     u8 NextFragFrame;                     // counter that selects the element for a new sender
 
-    u8 bPdmaReset;   // 1: the DMA engine was reset, and received frames are dropped
-    u32 RxDropCount; // frames dropped since the reset. At PDMA_RESET_DROPS, bPdmaReset ends
+    u8 bPdmaReset; // 1: the DMA engine was reset, and received frames are dropped
+    // counter of dropped receive buffers, which may start above 0. At PDMA_RESET_DROPS, bPdmaReset becomes 0
+    u32 RxDropCount;
 
-    // Watchdogs of the DMA engine and of the packet buffer (PSE): stalls detected in a row (CheckTimes), resets that
-    // followed, and failed resets.
+    // Watchdogs of the DMA engine and of the packet buffer (PSE). MonitorEn: the watchdog is on. CheckTimes: number of
+    // stalls that were detected in a row. TxRCntr, RxRCounter and RCounter: number of resets because of a stall.
+    // TriggerType: number of stalls of the packet buffer, by kind. FailCount: how often the hardware did not finish a
+    // step of a reset.
     u8 PDMAMonitorEn, PSEMonitorEn;
     u8 TxDMACheckTimes, RxDMACheckTimes, RxPseCheckTimes;
     u32 TxRCntr, RxRCounter, PDMARFailCount;
@@ -169,7 +182,8 @@ struct HostInterface {
     u16 mgmt_seq; // sequence number of the next management frame, 0 to 4095
     u32 TxDoneCount[4];
     TX_SWQ tx_swq[4];     // one for each access category
-    u32 TxSwqUsed;        // number of packets in all elements of tx_swq
+    u32 TxSwqUsed;        // number of used slots in all elements of tx_swq
     SpinLock TxQueueLock; // disables bottom halves; protects tx_swq, and the queues of each station with their counters
-    u32 DeqNoTxDesc;      // dequeue attempts that found too few free descriptors
+    // dequeue attempts that found too few free ring slots or tokens. The driver never reads this counter
+    u32 DeqNoTxDesc;
 };

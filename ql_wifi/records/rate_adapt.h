@@ -24,7 +24,7 @@ struct RA_ENTRY_INFO {
     u8 Reserved64;
 };
 
-struct RA_INTERNAL_INFO { // state of the firmware's rate adaptation. The driver only sets its initial values
+struct RA_INTERNAL_INFO { // internal state of rate adaptation. The driver sets initial values, but no code reads them
     u8 MinRatePER, reserved;
     u16 TpInterval;
     u8 data[28];
@@ -56,7 +56,9 @@ struct RA_PARAM { // a change in the rate or operating mode of a station
 static_assert(sizeof(RA_PARAM) == 24);
 
 struct RateAdaptation {
-    u32 RateAdaptInterval, QuickResponseInterval; // ms; 0: off
+    // ms; both values are also sent to the firmware. With RateAdaptInterval 0, the driver doesn't update the transmit
+    // counters of the stations.
+    u32 RateAdaptInterval, QuickResponseInterval;
     u8 RateSwitchPending, QuickResponseRunning;
-    u32 LastTxRate; // bits of a TX_RATE_WORD
+    u32 LastTxRate; // bits of the TX_RATE_WORD that was last set for any station. No code reads this field
 };

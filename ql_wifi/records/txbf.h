@@ -16,7 +16,9 @@ struct TXBF_STAREC { // beamforming record of a station, in the firmware's forma
 };
 WIRE_SIZE(TXBF_STAREC, 30);
 
-struct TXBF_STATE { // beamforming settings of a station, determined when it associates
+// beamforming settings of a station. The driver sets them when the station associates, and by private commands. No code
+// reads them
+struct TXBF_STATE {
     u8 explicit_condition, implicit_en;
     u8 sounding_streams;
     u8 no_sounding_threshold;
@@ -34,7 +36,7 @@ struct PFMU_PROFILE_TAG2 {
 struct PFMU_PROFILE_DATA { // angles and SNRs of one subcarrier
     le32 dw[5];
 };
-struct PFMU_PROFILE_PN { // phase noise for one channel width. Width type 3 uses only two words
+struct PFMU_PROFILE_PN { // phase noise for one channel width. For 160 MHz, only two words are used
     le32 dw[5];
 };
 WIRE_SIZE(PFMU_PROFILE_TAG1, 16);

@@ -58,7 +58,7 @@ struct VOW_FEATURE_CFG {
     u16 vow_avg_num;
     u32 vow_show_sta, vow_show_mbss;
 
-    u8 vow_watf_en; // 1: weighted airtime fairness (WATF). A station's level determines its quantum
+    u8 vow_watf_en; // 1: weighted airtime fairness (WATF) is on. A station's level then determines its quantum
     u8 vow_watf_q_lv[VOW_WATF_LEVEL_NUM];
     u8 vow_sta_frr_quantum;
 };
@@ -67,13 +67,15 @@ struct VOW_RX_AT_CFG {
     u8 ed_offset; // units of 1.024 us
     u16 obss_backoff, non_qos_backoff;
     u8 om_wmm_sel[WMM_SET_NUM];
-    u16 wmm_backoff[WMM_SET_NUM][WMM_QUE_NUM]; // times for BK, BE, VI and VO
+    u16 wmm_backoff[WMM_SET_NUM][WMM_QUE_NUM]; // backoff times for BK, BE, VI and VO
     u16 om_wmm_backoff[WMM_QUE_NUM], repeater_wmm_backoff[WMM_QUE_NUM];
     u8 bss2wmm_map[VOW_GROUP_NUM];
     u8 rx_airtime_en;
 };
 
-struct VOW_DISPLAY { // sums since the last average, for the display that "vow_dvt_en" switches on
+// counters for the display that "vow_dvt_en" switches on: sums since the last average, and the last values of the
+// chip's counters (vow_last_*)
+struct VOW_DISPLAY {
     u32 vow_tx_time[MAX_LEN_OF_MAC_TABLE], vow_rx_time[MAX_LEN_OF_MAC_TABLE];
     u32 vow_last_tx_time[MAX_LEN_OF_MAC_TABLE], vow_last_rx_time[MAX_LEN_OF_MAC_TABLE];
     u32 vow_tx_ok[MAX_LEN_OF_MAC_TABLE], vow_tx_fail[MAX_LEN_OF_MAC_TABLE];
@@ -93,5 +95,5 @@ struct Airtime {
 
     u8 red_en; // profile key "RED_Enable": random early drop in the firmware's queues
     u8 red_next;
-    u8 cp_support; // profile key "CP_SUPPORT": mode 1 to 3
+    u8 cp_support; // profile key "CP_SUPPORT": mode 1 to 3, or 0 if the profile has no such key
 };

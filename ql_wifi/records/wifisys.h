@@ -13,8 +13,8 @@ enum : u32 { DEVINFO_ACTIVE_FEATURE = 0x1 };
 
 enum : u32 {
     BSS_INFO_STATE_NONE = 0,         // the interface has no BSS record
-    BSS_INFO_STATE_INACTIVE = 1,     // the BSS has a record, but is down
-    BSS_INFO_STATE_ACTIVE = 2,       // the driver has sent the active BSS to the firmware
+    BSS_INFO_STATE_INACTIVE = 1,     // the BSS has a record, but has not started yet or is stopping
+    BSS_INFO_STATE_ACTIVE = 2,       // the BSS is active, but the firmware has not confirmed its record yet
     BSS_INFO_STATE_ACTIVE_ACKED = 3, // the firmware has confirmed the active BSS
 };
 
@@ -78,7 +78,9 @@ struct WIFISYS_DEV_INFO {
 };
 
 struct BSS_RADIO { // channel of a BSS, as last sent to the firmware
-    u8 Channel;    // 0: unknown, because an answer was lost. The next update then sends the channel again
+    // 0: unknown, because the firmware refused the last update or did not answer. The next update then sends the
+    // channel again
+    u8 Channel;
     u8 Centre;
     u8 Width; // BW_*
     bool operator==(const BSS_RADIO &) const = default;
@@ -96,7 +98,7 @@ struct BSS_INFO_ARGUMENT {
     u32 ConnectionType;
     u8 CipherSuit;
     u8 WmmIdx;
-    u32 PrioBitmap;   // TX burst: bitmap of the active priorities
+    u32 PrioBitmap;   // TX burst: bit n is set if priority n is active for an interface with the same EDCA set
     u16 TxopArray[9]; // TX burst: TXOP of each priority
     u32 BssInfoFeature;
     TX_RATE_WORD BcTransmit;
@@ -126,15 +128,16 @@ struct WIFISYS_REQ { // request to send copies of these records. A record withou
     u8 SkipTxBurst;
 };
 
-// A peer that has left the station table while the chip still has frames for it. Its record in the chip stays until the
-// chip has returned these frames.
+// A peer that has left the station table, but still has a record in the chip. The record usually ends when the chip has
+// returned all frames for the peer.
 struct PEER_REMOVAL {
     WIFISYS_REQ End; // the request that ends the peer's record. pWdev is null in a free slot
     u8 Addr[ADDR_LEN], ReptCliIdx;
-    u16 Frames; // frames that the chip had for the peer at the last tick
-    // Ticks in which the radio could send, but the chip returned no frame for the peer. After 50, the record ends.
+    u16 Frames; // frames for the peer that were not sent yet at the last tick
+    // Ticks in which the band could send, but no frame for the peer was sent. After 50, the record ends.
     u16 Ticks;
-    // 1: the driver has waited for these frames once, when the peer's interface closed, and doesn't wait for them again
+    // 1: the driver has waited for the peer's frames once, when the peer's interface closed, and doesn't wait for them
+    // again
     u8 Awaited;
     u8 HasKey; // 1: the chip has a key for the peer. Without this record, frames for the peer would leave unencrypted
 };
@@ -150,6 +153,7 @@ struct WIFISYS_INFO { // lists of the active records, and the peers whose record
     u32 PeerRemovalNum;
     SpinLock lock; // disables bottom halves; protects all fields above
 
-    // 1: the peer of a client link or repeater client uses beamforming. Peers of further repeater clients then get none
+    // 1: beamforming was used for the peer of a client link or repeater client. The peers of further repeater clients
+    // then get none. Never cleared
     u8 ApCliBfValid;
 };

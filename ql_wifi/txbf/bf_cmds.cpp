@@ -32,8 +32,8 @@ int parse_bytes_and_run(const char *text, Run run) // the text must contain exac
     return rest && !*rest && run(bytes);
 }
 
-// Parses hexadecimal values of two to four digits: "0a:1ff:...". Returns false unless the text has exactly "length"
-// characters. Words without a value become 0.
+// Parses hexadecimal values of two to four digits: "0a:1ff:...". Words without a value become 0. Returns false if the
+// text has another format or more values than "words", or if its length is not exactly "length" characters.
 bool parse_hex_words(const char *text, u32 length, std::span<u16> words)
 {
     if (!text || std::strlen(text) != length)
@@ -138,7 +138,8 @@ int Set_ITxBfEn_Proc(VSMP_ADAPTER *pAd, char *text)
     return set_beamforming_of_all_stations(pAd, parse_number(text), &TXBF_CAP_CFG::ITxBfEn);
 }
 
-// Runs the calibration while the MAC neither sends nor receives.
+// Runs the ITxBfDivCal calibration while the MAC neither sends nor receives. FALSE: the MAC did not become idle, or the
+// chip has no such calibration.
 int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr char waits[] = "%s:: Wait until MAC 0x1200 bit0 and BBP 0x2130 become 0\n";
@@ -401,7 +402,8 @@ int Set_TxBfProfileTag_SNR(VSMP_ADAPTER *pAd, char *text)
 }
 int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
 {
-    return parse_bytes_and_run<6>(text, [pAd](const u8 *b) { // two thresholds for each of 1 to 3 streams
+    // two MCS thresholds for each number of streams from 1 to 3
+    return parse_bytes_and_run<6>(text, [pAd](const u8 *b) {
         const u8 l[] = {b[0], b[2], b[4]}, s[] = {b[1], b[3], b[5]};
         TxBfProfileTag_McsThd(&pAd->rPfmuTag2, l, s);
         return true;

@@ -1,5 +1,4 @@
-// Private commands that read and change the chip's beamforming settings. Test mode also calls the handlers below, with
-// constant texts, so a handler must not write into its text.
+// Private commands that read and change the chip's beamforming settings. Test mode also calls the handlers below.
 #pragma once
 
 struct VSMP_ADAPTER;

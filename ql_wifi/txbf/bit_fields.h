@@ -4,7 +4,8 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-// Read and write "width" bits. Bit number "at" is counted from the lowest bit of the first byte.
+// get_bits and put_bits read and write "width" bits, beginning with bit number "at". Bit 0 is the lowest bit of the
+// first byte.
 inline u32 get_bits(const u8 *bytes, u32 at, u32 width)
 {
     u32 value = 0;

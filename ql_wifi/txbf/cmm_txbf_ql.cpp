@@ -297,7 +297,8 @@ void stop_beamforming_on_band(VSMP_ADAPTER *pAd, u8 band)
         const bool has_record = entry.EntryType != ENTRY_TYPE_FREE && entry.wdev && entry.rStaRecBf.ucTxMode;
         if (!has_record || HcGetBandByWdev(entry.wdev) != band)
             continue;
-        // If this fails, the band still can't send beamformed frames: the engine is gone.
+        // If this fails, the band still can't send beamformed frames, because the other band now has the beamforming
+        // engine.
         ignore_failure(CmdTxBfTxApplyCtrl(pAd, u8(wcid), FALSE, FALSE, FALSE, FALSE));
         ql_AsicBfStaRecRelease(pAd, entry.wdev->bss_info_argument.BssIndex, u8(wcid));
     }

@@ -13,8 +13,8 @@ int ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
 void stop_beamforming_on_band(VSMP_ADAPTER *, u8 band); // called when the beamforming engine changes to the other radio
 void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
-// Both functions fill in the beamforming capabilities that the interface announces. condition: CommonCfg.ETxBfEnCond,
-// or another value for a single frame.
+// ql_WrapSetETxBFCap and ql_WrapSetVHTETxBFCap fill in the beamforming capabilities that the interface announces.
+// condition: CommonCfg.ETxBfEnCond, or another value of this kind, such as 0 for no beamforming.
 void ql_WrapSetETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *ht_txbf_cap);
 void ql_WrapSetVHTETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *vht_cap_info);
 
@@ -35,9 +35,10 @@ struct CMD_STAREC_BF_T { // a TXBF_STAREC as an element of a station's record
 WIRE_SIZE(CMD_STAREC_BF_T, 36);
 int StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // always returns 0
 
-// Commands "ETxBfEnCond" and "ITxBfEn": switches beamforming on or off for all stations of an interface. Switches it on
-// only if the interface supports it.
+// Handles the commands "ETxBfEnCond" and "ITxBfEn" for one interface: switches beamforming on or off for all its
+// stations. Switches it on only if the interface supports beamforming. FALSE: a command could not be sent.
 int AsicTxBfEnCondProc(VSMP_ADAPTER *, const TXBF_CAP_CFG &);
 
 void StaRecBfRead(VSMP_ADAPTER *, const u8 *record); // stores and prints the record that the firmware reports
-bool is_mu_capable(VSMP_ADAPTER *, u8 wcid);         // True: the station supports MU-MIMO
+// True: the station's beamforming record allows MU-MIMO, because both the station and our interface support it
+bool is_mu_capable(VSMP_ADAPTER *, u8 wcid);

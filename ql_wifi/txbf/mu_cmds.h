@@ -9,7 +9,8 @@
 
 int SetMuEnableProc(VSMP_ADAPTER *, char *value); // value: "0" or "1". Returns TRUE if the command was sent
 
-struct MD_SET_TRIGGER_MU_TX_FRAME { // sends test frames by MU-MIMO to up to four stations
+// command that makes the firmware send test frames by MU-MIMO to up to four stations
+struct MD_SET_TRIGGER_MU_TX_FRAME {
     u8 ucAcIndex, fgIsRandomPattern, reserved2[2];
     le32 u4NumOfSTAs, u4Round, au4PayloadLength[4];
     u8 aucWlanIndexArray[4];
@@ -18,11 +19,11 @@ WIRE_SIZE(MD_SET_TRIGGER_MU_TX_FRAME, 32);
 
 // --- numbers of a command -----------------------------------------------------------------------------------------
 
-// Parses the numbers of a text. Bit n of "hex" is set if number n is hexadecimal. Returns false if a number is missing,
-// and ignores those that are too many.
+// Parses the numbers of a text. Bit n of "hex" is set if number n is hexadecimal. Returns false if a number is missing.
+// Ignores any further numbers in the text.
 bool parse_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex = 0);
 
-// Flag of a width: the text has no number for these bits. They are 0 unless `adjust` sets them.
+// Flag of a width: the text has no number for this field of the command. The field is 0 unless `adjust` sets it.
 constexpr u8 MU_ZERO = 0x80;
 constexpr u32 MU_VALUE_NUM = 22;
 

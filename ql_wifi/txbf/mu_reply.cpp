@@ -143,8 +143,8 @@ static void show_mu_reply(const MU_EVENT_ROW &row, std::span<const u8> reply)
     PRINT("######## END ##########");
 }
 
-// Prints a reply, and copies its values for the sender of the query. The firmware may reply to any query with a status
-// instead: the status is printed, and the query has failed.
+// Prints a reply, and copies its values for the sender of the query. The firmware may also reply with a status to a
+// query for other values: the status is printed, and the query has failed.
 bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 {
     const auto *event = wire_record_at<le32>(reply);

@@ -4,8 +4,9 @@
 #include "ql_wifi/records/fw_cmd.h"
 #include "ql_wifi/txbf/bit_fields.h"
 
-// "num" values of a reply, each of them "width" bits wide, packed from the lowest bit on. "text" is the format in which
-// they are printed. If there are several values, its first argument is the index.
+// Describes "num" values of a reply, each of them "width" bits wide, packed from the lowest bit on. "text" is the
+// format in which they are printed. If there are several values, the first argument of the format is the index of the
+// value.
 struct MU_FIELDS {
     u8 width, num;
     const char *text; // null: the values are not printed

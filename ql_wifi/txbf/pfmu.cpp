@@ -211,7 +211,8 @@ struct TOOL_SUBCARRIER {
     u8 value[5][4]; // the index, then a value for each antenna; big-endian
 };
 struct PFMU_SUBCARRIER {
-    le16 index, difference[3]; // value of the last antenna minus that of each other antenna
+    // difference: value of the last antenna minus that of each other antenna; 0 for missing antennas
+    le16 index, difference[3];
 };
 WIRE_SIZE(TOOL_SUBCARRIER, 20);
 WIRE_SIZE(PFMU_SUBCARRIER, 8);

@@ -50,7 +50,8 @@ static void for_each_phase(IBF_PHASES &phases, u8 group, const Visit &visit)
 // --- the firmware's report ----------------------------------------------------------------------------------------
 
 struct PhaseReport {
-    u8 low[4], middle[4], high[3], reserved11; // parts L, M and H of C0 to C3
+    // Values C0 to C3 for the parts L and M of the group, and C0 to C2 for part H. They are only logged.
+    u8 low[4], middle[4], high[3], reserved11;
     u8 phase[std::size(kPhases)];
 };
 WIRE_SIZE(PhaseReport, 42);

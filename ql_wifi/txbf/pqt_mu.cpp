@@ -83,7 +83,7 @@ int pqt_wifi_test_mu_group_set(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_GROUP *grou
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_GROUP, cmd);
 }
 
-struct METRIC_KIND { // index: METRIC_TABLE_*
+struct METRIC_KIND { // a row of kMetrics, whose index is METRIC_TABLE_*
     u8 request;
     u16 size, in_a_line;
     const char *title, *too_long;

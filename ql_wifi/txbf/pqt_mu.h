@@ -1,7 +1,9 @@
-// Factory tests of MU-MIMO transmission. Each function runs one step of the firmware's algorithm.
+// Factory tests of MU-MIMO transmission. Each function sends a setting to the firmware, starts test frames or a
+// calculation, or reads the report on a calculation.
 //
-// All functions return 0 if the command was sent, or answered where a report is read. 1: the command was refused or not
-// sent, or there was no answer. The memory for the report is then unchanged. Reports have the firmware's format.
+// All functions return 0 if the command was sent. A function that reads a report returns 0 only if the firmware has
+// answered. Otherwise the functions return 1, and the memory for the report is unchanged. Reports have the firmware's
+// format.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -43,7 +45,7 @@ struct MU_METRIC_TABLE {
 };
 int pqt_wifi_test_mu_table_set(VSMP_ADAPTER *, const MU_METRIC_TABLE *);
 
-struct MU_STRUCT_TRIGGER_MU_TX { // test frames to the stations with WCID 1 to 4
+struct MU_STRUCT_TRIGGER_MU_TX { // test frames to up to four stations, which have the WCIDs 1 to 4
     u8 is_random_pattern;
     le32 payload_length[MU_USER_NUM], rounds, last_station; // last_station: number of stations minus 1
 };

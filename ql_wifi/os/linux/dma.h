@@ -8,19 +8,21 @@
 
 struct VSMP_ADAPTER;
 
-enum : u32 { // the driver's codes for the direction of a transfer. The kernel's codes 1 and 2 are accepted as well
+// The driver's codes for the direction of a DMA transfer. dma_direction() also accepts the kernel's codes 1 and 2.
+enum : u32 {
     OS_DMA_TO_DEVICE = 0xFF00,
     OS_DMA_FROM_DEVICE = 0xFF01,
 };
 
-// Allocates zeroed memory. May sleep.
+// VsmpAllocDescBuf and VSMP_AllocateFirstTxBuffer allocate zeroed memory that the card can access by DMA. Both may
+// sleep.
 void VsmpAllocDescBuf(kern::PciDev *, u32 index, u32 length, u8 cacheable, void **va, u32 *pa);
 void VsmpFreeDescBuf(kern::PciDev *, u32 length, void *va, u32 pa);
 void VSMP_AllocateFirstTxBuffer(kern::PciDev *, u32 index, u32 length, u8 cacheable, void **va, u32 *pa);
 void VSMP_FreeFirstTxBuffer(kern::PciDev *, u32 length, u8 cacheable, void *va, u32 pa);
 
-// Converts a direction to the kernel's. This runs for each frame; the compiler computes it if the direction is a
-// constant.
+// Converts a direction code to kern::Dma. This code runs for each frame, so the function is constexpr: for a constant
+// direction, the compiler computes the result.
 constexpr kern::Dma dma_direction(u32 code)
 {
     switch (code) {
@@ -44,8 +46,8 @@ inline void linux_pci_unmap_single(kern::PciDev *dev, u32 pa, u32 length, u32 di
 }
 inline bool dma_mapping_error(u32 pa) { return kern::dma_mapping_error(pa); }
 
-// Receive buffers, which the chip writes. A buffer without a packet begins RX_FRAG_HEADROOM bytes after the start of
-// its page fragment. A packet can then be built around it.
+// Receive buffers, which the chip fills. A buffer without a packet begins RX_FRAG_HEADROOM bytes after the start of its
+// page fragment. The driver can therefore build a packet around the fragment later.
 constexpr u32 RX_FRAG_HEADROOM = 96;
 constexpr u32 rx_page_frag_size(u32 length)
 {

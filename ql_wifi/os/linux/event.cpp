@@ -35,7 +35,7 @@ int VsmpOSWrielessEventSendExt(NetDevice *dev, u32 type, int flags, const u8 *sr
     iwreq_data request;
     os_zero_mem(&request, sizeof request);
 
-    // iwreq_data is a union. These three events contain a station's address, all others a length and flags.
+    // iwreq_data is a union. For these three events it contains a MAC address, for all others a length and flags.
     if (event == SIOCGIWAP || event == IWEVEXPIRED || event == IWEVREGISTERED) {
         request.ap_addr.sa_family = family;
         if (src_addr)

@@ -1,5 +1,4 @@
-// Sends events of the wireless extensions to user space. Also contains the functions that other kernel modules may
-// call.
+// Sends events of the wireless extensions to user space. Also contains functions that other kernel modules may call.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -3,4 +3,5 @@
 
 #include "platform/kernel/netdev.h"
 
-using kern::netdev_get_by_name; // null: not found. The caller releases the device with VsmpOSNetDeviceRefPut
+// Returns the network device with this name, or null. The caller releases the device with VsmpOSNetDeviceRefPut.
+using kern::netdev_get_by_name;

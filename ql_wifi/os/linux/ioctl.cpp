@@ -54,8 +54,8 @@ static_assert(sizeof ap_privtab == 312);
 struct REQUEST {
     VSMP_ADAPTER *pAd;
     NetDevice *net_dev;
-    iwreq_data &user;    // the request as the caller sent it. The handler writes its response here
-    IOCTL_REQ_DATA data; // the request's buffer in user memory
+    iwreq_data &user;    // parameters of the ioctl, as the process sent them. Some handlers write their response here
+    IOCTL_REQ_DATA data; // address and length of the buffer in user memory; empty with IN_RECORD
     u32 priv_flags;      // IOCTL_IF_TYPE_* of the device
     u32 index;           // index of the BSS or client link that the request is for
 };
@@ -153,8 +153,8 @@ enum : u8 {
     IN_RECORD = 0x01,          // the request has no buffer: its response is stored in iwreq_data itself
     NEEDS_NO_INTERFACE = 0x02, // the request is for no interface, and also works while the card is closed
     WHOLE_BUFFER = 0x04,       // the request fails unless its whole buffer is readable and writable
-    // The caller needs CAP_NET_ADMIN. The kernel checks this only for even private numbers, so the driver checks it for
-    // odd ones.
+    // The process needs CAP_NET_ADMIN. The kernel checks this only for private ioctls with an even number. The driver
+    // checks it here for two ioctls with odd numbers.
     ADMIN = 0x08,
 };
 struct IOCTL_ROW {

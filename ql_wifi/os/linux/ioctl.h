@@ -3,7 +3,7 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-// Handlers of the wireless extensions, for every network device of the driver.
+// Handlers of the wireless extensions, for the driver's network devices in access-point mode.
 extern const kern::WirelessHandlers vs54xx_ap_iw_handler_def;
 
 // Returns 0, a negative error code, or the positive code that a handler returned.

@@ -1,4 +1,4 @@
-// Writes text files of many thousand lines. Lines are collected and written in blocks of half a kilobyte, because a
+// Writes text files of many thousand lines. Lines are collected and written in blocks of up to 512 bytes, because a
 // separate write for each line would be slow.
 #pragma once
 

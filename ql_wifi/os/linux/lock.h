@@ -79,7 +79,8 @@ using kern::completion_init;
 using kern::down;
 using kern::down_trylock; // returns false if another thread holds the semaphore
 using kern::in_interrupt;
-// True: the caller may sleep. False also while it holds a BhLock or an IrqLock.
+// True: the caller may sleep. False in interrupts and tasklets, and while bottom halves or interrupts are disabled, for
+// example by a BhLock or an IrqLock.
 inline bool may_sleep() { return !in_interrupt() && !kern::irqs_disabled(); }
 using kern::tasklet_init;
 using kern::tasklet_kill;

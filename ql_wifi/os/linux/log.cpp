@@ -36,7 +36,7 @@ RepeatedLineFilter::~RepeatedLineFilter()
 
 bool RepeatedLineFilter::ratelimit_line(const char *text)
 {
-    constexpr u32 most = 10, second = 100; // most: lines; second: ticks
+    constexpr u32 most = 10, second = 100; // at most 10 lines with the same text are printed in 100 ticks
     struct PrintedText {
         const char *text;
         u32 since, times;

@@ -1,5 +1,5 @@
-// The driver's log. LOG() prints a line if DebugLevel and DebugCategory select it, and evaluates its arguments only
-// then. The private commands "Debug" and "DebugCat" change the two values.
+// The driver's log. LOG() prints a line if DebugLevel, DebugCategory and DebugSubCategory select it, and evaluates its
+// arguments only then. The private commands "Debug" and "DebugCat" change DebugLevel and DebugCategory.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -26,12 +26,13 @@ enum : u32 { // log categories: bits of DebugCategory
     LOG_TOKEN = 0x80000,
     LOG_ANY = 0xFFFFFFFF, // printed if any category is on
 };
-// Log levels. LOG_OFF is printed at every DebugLevel.
+// Log levels. Lines with LOG_OFF are printed at every DebugLevel.
 enum : u32 { LOG_OFF = 0, LOG_ERROR = 1, LOG_WARN = 2, LOG_TRACE = 3, LOG_INFO = 4, LOG_LOUD = 6 };
 
 extern u32 DebugLevel;
 extern u32 DebugCategory;
-// For each category, the sub-categories that are printed. All ones: every line of the category is printed.
+// The index is the bit number of a log category. The value is a bitmap of the sub-categories whose lines are printed.
+// With all bits set, lines without a sub-category are printed as well.
 extern u32 DebugSubCategory[32];
 
 inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
@@ -49,9 +50,9 @@ inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 void log_piece(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 
-// Limits the log of the thread that creates this object, for as long as the object exists: each text is printed at most
-// ten times a second. It is used while a received frame is handled, because any device can send frames without end.
-// With DebugLevel above LOG_ERROR there is no limit.
+// Limits the log lines of the thread that creates this object, for as long as the object exists: lines with the same
+// text are printed at most ten times a second. The limit applies while the driver handles a received frame, because any
+// device can send frames without end, and to failed assertions. With DebugLevel above LOG_ERROR there is no limit.
 class RepeatedLineFilter {
   public:
     explicit RepeatedLineFilter(bool wanted = true);
@@ -63,7 +64,8 @@ class RepeatedLineFilter {
   private:
     const void *thread; // the thread whose log is limited, or null for no limit
     RepeatedLineFilter *outer;
-    static RepeatedLineFilter *all; // newest filter; the list `outer` also contains the filters of sleeping threads
+    // the newest filter. `outer` leads to the next older one, which may belong to another thread
+    static RepeatedLineFilter *all;
 };
 
 // Prints a line. The function is never inlined, so that a line which is not printed costs its caller only the test of
@@ -95,8 +97,8 @@ template <auto Write, class... Args>
             log_args<log_piece>(category, level, __VA_ARGS__);                                                         \
     } while (0)
 
-// Logs file, line and expression of a failed ASSERT, and dumps the stack. The driver then continues: the code after an
-// ASSERT handles the failure itself.
+// Handles a failed ASSERT: dumps the stack and, at DebugLevel LOG_WARN and above, logs file, line and expression. The
+// driver then continues, so the code after an ASSERT has to cope with the failure.
 void log_failed_assertion(const char *file, int line, const char *expression);
 #define ASSERT(expression) ((expression) ? (void)0 : log_failed_assertion(__FILE__, __LINE__, #expression))
 #define ASSERT_TEXT(expression, text) ((expression) ? (void)0 : log_failed_assertion(__FILE__, __LINE__, text))

@@ -32,8 +32,8 @@ int os_alloc_mem_suspend(VSMP_ADAPTER *pAd, T **mem, u32 size)
 void os_zero_mem(void *buf, u32 len);
 void os_fill_mem(void *buf, u32 len, u8 value);
 
-// These functions are inline, so that a copy of constant length becomes a few moves. With length 0 the pointers may be
-// null, which memmove and memcmp don't allow.
+// os_move_mem, os_cmp_mem and os_equal_mem are inline, so that a copy of constant length becomes a few moves. With
+// length 0 the pointers may be null, which memmove and memcmp don't allow.
 inline void os_move_mem(void *dest, const void *src, u32 len) // the two areas may overlap
 {
     if (len)

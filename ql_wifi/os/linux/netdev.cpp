@@ -135,7 +135,8 @@ void VsmpOSNetDeviceRefPut(NetDevice *net_dev)
         kern::netdev_put(net_dev);
 }
 
-// Gives the device the first free name: the prefix and a number of first_num to DEV_NUMBER_MAX. False: there is none.
+// Gives the device the first free name, which consists of the prefix and a number from first_num to DEV_NUMBER_MAX.
+// False: no such name is free, or the prefix is too long.
 static bool assign_free_device_name(NetDevice *net_dev, int first_num, const char *prefix)
 {
     const bool prefix_fits = std::strlen(prefix) < kern::IFNAMSIZ_;
@@ -251,7 +252,7 @@ NetDevice *VsmpPhyNetDevInit(VSMP_ADAPTER *pAd, NET_DEV_HOOK *hook)
     hook->priv_flags = u16(priv_flags);
 
     VsmpOsSetNetDevPriv(net_dev, pAd);
-    // This request frees the device if its interface can't be set up. pAd->net_dev is then null.
+    // This request frees the device if the device's interface can't be set up. pAd->net_dev is then null.
     run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_NETDEV_SET, net_dev);
     return pAd->net_dev;
 }
@@ -264,7 +265,8 @@ int VsmpPhyNetDevExit(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     VsmpOSNetDevProtect(1);
     VsmpOSNetDevDetach(net_dev);
     VsmpOSNetDevProtect(0);
-    wpf_exit(pAd); // releases the interfaces' configuration, which a device that was up needed until now
+    // frees the configuration of all interfaces. A device that was still up needed it until it was closed above
+    wpf_exit(pAd);
     return TRUE;
 }
 
@@ -273,7 +275,7 @@ static VIRTUAL_INF_HOOK virtual_interface_hook(NetDevice *net_dev)
     return {ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
 }
 
-// Undoes a failed open. The kernel doesn't call stop() for it.
+// Undoes the steps of a failed open, because the kernel doesn't call stop() after a failure. Returns -1.
 static int close_after_failed_open(VSMP_ADAPTER *pAd, VIRTUAL_INF_HOOK inf)
 {
     VSMPInfClose(pAd);
@@ -295,7 +297,8 @@ int MainVirtualIF_open(NetDevice *net_dev)
         return -1;
     }
     if (check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev) !=
-        // The start of the chip includes this check. It is needed here if another network device has started the chip.
+        // The start of the chip includes this check. The check is needed here if another network device has started the
+        // chip.
         STATUS_OK)
         return close_after_failed_open(pAd, inf);
     if (!kern::module_get()) {

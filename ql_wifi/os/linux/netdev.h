@@ -18,8 +18,8 @@ int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
 using kern::queue_stop; // the network stack keeps its packets until queue_wake
 using kern::queue_wake;
 int VsmpOSNetDevIsUp(const NetDevice *);
-// Returns the machine's next network device, or the first one after null. The caller holds the RTNL lock or has
-// disabled bottom halves.
+// Returns the machine's next network device after the given one, or the first device for null. Returns null at the end
+// of the list. The caller holds the RTNL lock or has disabled bottom halves.
 using kern::netdev_next;
 inline bool is_bridge(const NetDevice *net_dev) { return net_dev->priv_flags == kern::IFF_EBRIDGE_; }
 inline bool VsmpOSNetDevIsBridged(const NetDevice *net_dev) // True: the device is a port of a bridge
@@ -27,7 +27,7 @@ inline bool VsmpOSNetDevIsBridged(const NetDevice *net_dev) // True: the device 
     return net_dev && net_dev->priv_flags & kern::IFF_BRIDGE_PORT_;
 }
 
-void VsmpOsSetNetDevPriv(NetDevice *, VSMP_ADAPTER *); // also clears the device's private flags
+void VsmpOsSetNetDevPriv(NetDevice *, VSMP_ADAPTER *); // also clears NET_DEV_PRIV::priv_flags
 VSMP_ADAPTER *VsmpOsGetNetDevPriv(const NetDevice *);
 void VsmpOsSetNetDevWdev(NetDevice *, WDEV *);
 WDEV *VsmpOsGetNetDevWdev(const NetDevice *);

@@ -12,14 +12,14 @@ struct PacketControlBlock {
     u8 fragments;
     u8 wcid; // WCID of the receiver. VSMP_GET_PACKET_WCID returns WCID_NONE as -1
     u8 wdev_idx;
-    u8 apcli_idx;   // index of the sending repeater client, or 255
+    u8 apcli_idx;   // only in management frames: index of the repeater client that sends the frame, or 255
     u8 tx_type;     // TX_BMC_FRAME: a group-addressed management frame. No code sets this value yet
     u8 kind;        // PKT_KIND_*
     u8 is_mgmt;     // 1: a management frame, with space for its descriptor in front
     u8 clear_frame; // 1: sent unencrypted
     u8 more_data, eosp;
     u8 ether_type[2]; // EtherType, low byte first
-    u8 tx_class;      // 1: group frame; 2: ARP, DHCP or EAPOL frame
+    u8 tx_class;      // 1: group frame; 2: ARP, DHCP or EAPOL frame to a single receiver
     u8 txs_pid;
     u8 translated; // 1: the source address was already translated for the client link
     u8 spare[10];
@@ -73,8 +73,8 @@ inline void VsmpOsPktInit(NDIS_PACKET *pkt, NetDevice *dev, u8 *data, u32 len)
 NetDevice *VsmpOsPktNetDevGet(NDIS_PACKET *);
 NDIS_PACKET *ClonePacket(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len);
 NDIS_PACKET *DuplicatePacket(NetDevice *, NDIS_PACKET *);
-// Both functions return a packet with enough room, or null without memory. This is the given packet, or a copy in its
-// place. They free the given packet unless they return it.
+// duplicate_pkt_with_TKIP_MIC and ExpandPacket return the given packet if it has enough room and shares its bytes with
+// no other packet. Otherwise they free the given packet, and return a copy, or null without memory.
 NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *);
 NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *, u32 headroom, u32 tailroom);
 

@@ -23,8 +23,8 @@ static constexpr u32 PCI_CONFIG_DEVICE_ID = 0x02, PCI_CONFIG_SUBVENDOR = 0x2C, P
 static constexpr u32 REG_HIF_SYS_REV = 0x4000;
 
 // --- list of the cards -----------------------------------------------------------------------------------------
-// one adapter for each slot. The slot of a removed card contains the address of adapt_list itself, which is no
-// adapter's
+// The adapter in each slot, or null if the slot was never used. The slot of a removed card contains the address of
+// adapt_list itself, which no adapter has.
 static const void *adapt_list[CARD_MAX];
 static s32 g_AdapCount;
 
@@ -278,7 +278,8 @@ static const kern::PciDriver vs_pci_driver = {"ql_drv", vs_pci_ids, vs_pci_probe
 
 static int vs_pci_init_module()
 {
-    for (const void *&slot : adapt_list) // the list may still contain the cards of an earlier load
+    // frees the slots of cards that were removed while the module was loaded before
+    for (const void *&slot : adapt_list)
         slot = nullptr;
     g_AdapCount = 0;
 

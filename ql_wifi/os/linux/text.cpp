@@ -19,7 +19,7 @@ u8 BtoH(char ch)
 bool starts_with_hex_digits(const char *text, u32 count)
 {
     for (u32 i = 0; i < count; i++)
-        if (BtoH(text[i]) == NOT_HEX) // true for the terminator, too
+        if (BtoH(text[i]) == NOT_HEX) // also true for the terminator, so the loop doesn't read behind the text
             return false;
     return true;
 }

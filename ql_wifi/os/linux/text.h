@@ -33,5 +33,5 @@ u32 os_format(std::span<char> out, const char *text, const Args &...args)
     return u32(kern::format(out, text, list));
 }
 
-// TRUE: len bytes at this offset fit into the output of a private command
+// TRUE: len bytes at this offset fit into the output of a private command, which has 2047 bytes.
 int VsmpOsCmdDisplayLenCheck(u32 len, u32 offset);

@@ -87,8 +87,9 @@ static void VSMP_TimerListRelease(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 
 // --- driver timers ------------------------------------------------------------------------------------------
 
-// Adds the timer to the adapter's list. Without memory for the list's node, the timer is marked as Unlisted and can't
-// be armed: it would still run after the card has closed.
+// Adds the timer to the adapter's list. Without memory for the list's node, the timer is marked as Unlisted. It can't
+// be armed until a later call has added it, because an unlisted timer would still run after the card has closed. The
+// caller holds TimerLock.
 static void add_to_timer_list(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 {
     timer->Valid = VSMP_TimerListAdd(pAd, timer);
@@ -143,9 +144,8 @@ void VSMPSetTimer(VSMP_TIMER *timer, u32 ms)
     LOG(LOG_OS, LOG_INFO, "%s: %lx\n", __func__, uptr(timer));
 }
 
-// Stops the timer. The kernel timer is deleted without the lock, so that a callback which runs at this moment needn't
-// wait; it finds Repeat = 0 and doesn't re-arm the timer. Returns false for a timer that isn't valid, and leaves
-// *cancelled as it is.
+// Stops the timer. Repeat = 0 prevents a callback that runs at this moment from arming the timer again. Returns false
+// for a timer that isn't valid, and then leaves *cancelled as it is.
 static bool stop_valid_timer(VSMP_TIMER *timer, u8 *cancelled)
 {
     u8 unread;
@@ -188,7 +188,8 @@ void VSMPModTimer(VSMP_TIMER *timer, u32 ms)
         timer->TimerValue = ms;
         timer->State = 0;
         if (!timer->PeriodicType)
-            VSMP_OS_Mod_Timer(&timer->os_timer, ms); // works also while the card closes
+            // unlike VSMPSetTimer(), this also arms the timer while the card closes
+            VSMP_OS_Mod_Timer(&timer->os_timer, ms);
     }
     if (timer->PeriodicType) {
         VSMPCancelTimer(timer, nullptr);

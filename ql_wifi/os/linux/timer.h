@@ -1,5 +1,5 @@
-// Driver timers (VSMP_TIMER): kernel timers that may be periodic. The adapter has a list of its timers, and releases
-// them when the card closes.
+// Driver timers (VSMP_TIMER): kernel timers that may be periodic. The adapter has a list of its timers, through which
+// the driver releases them when the card closes.
 #pragma once
 
 #include "ql_wifi/records/task.h"

@@ -12,16 +12,17 @@
 #include <span>
 #include <type_traits>
 
-// Results of command handlers, and of the functions that start the card.
+// Results of functions, for example of command handlers, and values of flags.
 constexpr int TRUE = 1;
 constexpr int FALSE = 0;
 
-// Status codes of the OS layer, of allocations and of firmware commands.
+// Status codes, for example of the OS layer, of allocations and of firmware commands.
 constexpr int STATUS_OK = 0;
 constexpr int STATUS_FAIL = 1;
 constexpr int STATUS_NO_RESOURCE = 3;
 
-// Marks a result that the caller ignores on purpose. A comment at the call says why a failure does no harm.
+// Marks a result that the caller ignores on purpose. A comment at the call or above the calling function says why a
+// failure does no harm.
 template <class Answer>
 constexpr void ignore_failure(const Answer &)
 {

@@ -184,7 +184,8 @@ int vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
-// Sends the choice for one index. offset: position of the two bytes in the record.
+// Sends which WMM set or rule applies to an index (a BSS or an own MAC address). offset: position of the index in the
+// record. The choice is in the next byte.
 static int send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
 {
     VOW_RX_AT_CTRL_T record{.field = 2, .sub_item = subcmd};
@@ -302,7 +303,8 @@ int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
 namespace {
 
 // Sends about 450 commands at the start, and waits for the answer to each. A command that fails is sent a second time,
-// because the limits of guest networks are among them. After two commands without an answer, no others are sent.
+// because some of the commands set the limits of guest networks. After two commands without an answer, no others are
+// sent.
 class InitCommands {
   public:
     explicit InitCommands(VSMP_ADAPTER *adapter) : pAd(adapter), unanswered_max(unanswered() + 2) {}
@@ -430,7 +432,7 @@ int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
 }
 
 // Sets up the airtime group of a starting BSS. The group has the same index as the BSS. If the firmware refuses a
-// setting, the group keeps the setting of the last BSS with this index.
+// setting, the group keeps its previous setting in the firmware.
 void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!is_airtime_control_on(pAd) || !wdev || u32(wdev->func_idx) >= VOW_GROUP_NUM)
@@ -444,8 +446,8 @@ void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
     ignore_failure(vow_set_client(pAd, group, wdev->tr_tb_idx));
 }
 
-// Sets how long the stations of a WMM set wait on average before they send. This is calculated from the EDCA parameters
-// that the BSS announces.
+// Calculates the longest time that a station waits before its first attempt to send, for each access category of a WMM
+// set, from the EDCA parameters that the BSS announces. Sends these times to the firmware.
 void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
 {
     constexpr u32 place[WMM_QUE_NUM] = {1, 0, 2, 3}; // indexes of BK, BE, VI and VO in Cwmin and Aifsn

@@ -38,7 +38,8 @@ enum : u32 { // subcmd of vow_set_group
     ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM = 0x20, // 0x20 to 0x2F, one for each group
     ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM = 0x30,
 };
-// Values of subcmd for vow_set_rx_airtime and similar commands: one for cmd 1, three for cmd 2, two for cmd 3.
+// Values of subcmd for the airtime of received frames. The first value belongs to cmd 1, the next three to cmd 2, and
+// the last two to cmd 3.
 enum : u16 {
     VOW_RX_AT_AIRTIME_EN = 1,
     VOW_RX_AT_COUNTER_CLR = 1,
@@ -77,24 +78,27 @@ enum : u8 { // target of vow_set_backoff_time. 0 to 3 are the WMM sets
 [[nodiscard]] int vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
 [[nodiscard]] int vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
 
-// Reads how long other networks (OBSS), or devices without Wi-Fi, have used the channel. False: the firmware did not
-// answer, or there is no such counter.
+// Reads how long other networks (OBSS), or devices without Wi-Fi, have used the channel. False: the command has failed,
+// or there is no such counter.
 enum : u8 { VOW_RX_TIME_NON_WIFI = 1, VOW_RX_TIME_OBSS = 2 };
 bool vow_get_rx_time_counter(VSMP_ADAPTER *, u8 target, u8 band, u32 *time);
 
 // --- card, BSSs and stations -----------------------------------------------------------------------------------------
 void vow_init(VSMP_ADAPTER *);
 void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
-void vow_reset(VSMP_ADAPTER *); // called when the access point stops
+void vow_reset(VSMP_ADAPTER *); // called when the BSSs of a band stop, also for a restart
 void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
 [[nodiscard]] int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
 u8 vow_group_of(const MAC_TABLE_ENTRY *);
-void vow_restore_quanta(VSMP_ADAPTER *); // sets the quanta of the four WATF levels, or without WATF the default quanta
+// Restores the first four quanta in the driver's settings: to those of the WATF levels, or without WATF to the
+// defaults. Sends no command.
+void vow_restore_quanta(VSMP_ADAPTER *);
 void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
 void vow_restart_ampdu_counts(VSMP_ADAPTER *);  // called when "vow_dvt_en" switches the display on
 void vow_display_info_periodic(VSMP_ADAPTER *); // called once a second
 
 // --- weighted airtime fairness (WATF) --------------------------------------------------------------------------------
 int vow_watf_is_enabled(VSMP_ADAPTER *);
-// Sets the station's quantum to that of the level whose list contains the address.
+// Stores the quantum of the WATF level whose list contains the address, or of level 0 if there is none, in the
+// station's settings. Does nothing if WATF is off. Sends no command.
 void set_vow_watf_sta_dwrr(VSMP_ADAPTER *, const u8 *addr, u8 wcid);

@@ -7,6 +7,8 @@ struct VSMP_ADAPTER;
 
 void vow_set_defaults(VSMP_ADAPTER *);
 
-// Return the tokens that a group gets in each refill period. "which": 1 for its upper limit, else for its lower limit.
-u16 vow_convert_rate_token(VSMP_ADAPTER *, u8 which, u8 group);    // from its rate, in units of 1/8 byte
-u16 vow_convert_airtime_token(VSMP_ADAPTER *, u8 which, u8 group); // from its share of the airtime, in units of 1/8 us
+// vow_convert_rate_token and vow_convert_airtime_token return the tokens that a group gets in each refill period.
+// "which": 1 for the group's upper limit, else for its lower limit.
+u16 vow_convert_rate_token(VSMP_ADAPTER *, u8 which, u8 group); // converts a rate; returns units of 1/8 byte
+// converts a share of the airtime; returns units of 1/8 us
+u16 vow_convert_airtime_token(VSMP_ADAPTER *, u8 which, u8 group);

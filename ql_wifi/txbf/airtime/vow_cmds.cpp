@@ -21,7 +21,7 @@ using Numbers = const s32 *; // the numbers in the command's text
 // Exchanges a setting with the last number of the command, so that a second call restores the old value. Null: the
 // command stores nothing.
 using Store = void (*)(VSMP_ADAPTER *, s32 *);
-// Sends the setting to the firmware. Returns 0 if the firmware accepted it. Null: the firmware doesn't need it.
+// Sends the setting to the firmware. Returns 0 if the firmware accepted it. Null: the command only stores the setting.
 using Send = int (*)(VSMP_ADAPTER *, Numbers);
 constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE, CATEGORY = WMM_QUE_NUM, SET = WMM_SET_NUM;
 constexpr u32 ANY = 0x80000000, WORD = 0x10000;
@@ -29,7 +29,7 @@ constexpr u32 ANY = 0x80000000, WORD = 0x10000;
 struct VOW_ROW {
     // Name of the handler: "set_" and the keyword. If the keyword differs from this, the field "keyword" contains it.
     const char *name;
-    u32 below[3]; // upper limit of each number, which must be below it. 0: the text has no such number
+    u32 below[3]; // Each number must be below its limit in this list. 0: the text has no such number
     Store store;
     Send send;
     const char *usage;

@@ -84,8 +84,8 @@ int set_vow_watf_del_entry(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// Clears the lists when the card closes. A restart for a new channel keeps them, because it doesn't read the profile
-// again.
+// Clears the lists when the card closes, if WATF is on. While the card is up, a restart of a band keeps the lists,
+// because the restart doesn't read the profile again.
 void vow_reset_watf(VSMP_ADAPTER *pAd)
 {
     const bool runs = flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);

@@ -1,6 +1,6 @@
 // Weighted airtime fairness (WATF). A station in the list of a level gets the airtime share of this level, and any
-// other station that of level 0. The profile and private commands fill the lists. Their text "2-11:22:33:44:55:66"
-// contains a level, and the station to add or remove.
+// other station the share of level 0. The profile and private commands fill the lists. The text of a command, such as
+// "2-11:22:33:44:55:66", contains a level, and the station to add or remove.
 #pragma once
 
 struct VSMP_ADAPTER;
