@@ -1,6 +1,5 @@
-// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. Operations that consist of one firmware
-// command have no function here. Call these directly: QlCmdEfuseFreeBlockCount, QlCmdRFRegAccessRead and
-// QlCmdRFRegAccessWrite.
+// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. For free eFuse blocks and RF registers,
+// call the firmware commands directly: QlCmdEfuseFreeBlockCount, QlCmdRFRegAccessRead and QlCmdRFRegAccessWrite.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_rf_test.h"
@@ -44,8 +43,9 @@ struct ATE_EFUSE_POWER {
 
 // --- antennas --------------------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATESetRxAntenna(VSMP_ADAPTER *, u32 selection, u8 band);
-[[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band); // enables the paths of all antennas
-// Disables the paths of all antennas that are not in "selection".
+[[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band); // enables the paths of all antennas of the band
+// Disables the paths of the band's antennas that are not in "selection", a mask of TX paths. If "selection" is 0 or a
+// spatial extension, all paths stay enabled.
 [[nodiscard]] int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band);
 [[nodiscard]] int QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 
@@ -79,7 +79,8 @@ struct ATE_RX_FILTER {
 // Starts or stops a tone, and sets ToneRuns of its band.
 [[nodiscard]] int QL_ATEDBDCTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
 [[nodiscard]] int QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2, u8 ant, u8 band);
-// These three functions only log their call. QL_ATEDBDCTxTone() sends tones.
+// QL_ATEStartTxTone(), QL_ATESetTxTonePower() and QL_ATEStopTxTone() only log their call. QL_ATEDBDCTxTone() sends
+// tones.
 [[nodiscard]] int QL_ATEStartTxTone(VSMP_ADAPTER *, u32 type);
 [[nodiscard]] int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2);
 [[nodiscard]] int QL_ATEStopTxTone(VSMP_ADAPTER *);
@@ -88,7 +89,8 @@ struct ATE_RX_FILTER {
 
 // --- frequencies, and values of the EEPROM ---------------------------------------------------------------------
 u32 QlATECh2Freq(u32 channel, u32 channel_band); // returns MHz, or 0 for an unknown channel
-// Returns the offset of the power in the EEPROM image, or 0.
+// Returns the offset of the antenna's power for this channel in the EEPROM image, or 0 for an unknown channel or
+// antenna.
 u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna);
 // Returns "rssi" with the path's correction from the EEPROM.
 s32 QlATERSSIOffset(VSMP_ADAPTER *, s32 rssi, u32 path, u32 channel_band);

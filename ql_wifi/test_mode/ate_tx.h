@@ -1,5 +1,5 @@
-// Transmission of test frames: a thread keeps the TX ring filled until the band has sent its number of frames. Also
-// multi-packet sequences (MPS), whose settings change from item to item.
+// Transmission of test frames: whenever the chip returns a frame, a thread queues the next one, until the band has sent
+// its number of frames. Also multi-packet sequences (MPS), whose settings change from item to item.
 #pragma once
 
 #include "ql_wifi/records/ate.h"
@@ -29,7 +29,8 @@ bool ate_mcs32_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
 [[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // queues one frame
 
 // Wakes the TX thread for a band. With a packet: the chip has sent this frame. A test frame is counted and determines
-// the band, other frames are ignored. Without a packet: "band" has frames to send.
+// the band; other frames are ignored. Without a packet: "band" has frames to send. Does nothing if TxDoneMode is
+// ATE_TX_DONE_LOOPBACK.
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
 // Pauses reception for 30 ms. stop_dma: also switches TX DMA off, until the caller enables it again.

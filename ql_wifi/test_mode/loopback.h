@@ -9,7 +9,8 @@ struct VSMP_ADAPTER;
 [[nodiscard]] int LoopBack_Start(VSMP_ADAPTER *, const LOOPBACK_SETTING &); // returns 1 if the start fails
 [[nodiscard]] int LoopBack_Stop(VSMP_ADAPTER *);
 void LoopBack_Status(VSMP_ADAPTER *, LOOPBACK_RESULT *);
-// Copies the last data that was sent or received, at most "length" bytes. Returns the number of bytes.
+// Copies the last data that was sent or received, at most "length" bytes. Returns the number of bytes, which is always
+// 0 on PCIe.
 u32 LoopBack_RawData(VSMP_ADAPTER *, u32 length, bool sent, u8 *dest);
 // Stores the data to send. Returns 1 without memory.
 [[nodiscard]] int LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data);

@@ -1,6 +1,6 @@
 // Protocol of the factory tool (QA tool), which controls a test by one ioctl. The tool's frame contains a command with
-// its parameters, and the driver writes the reply into the same buffer. Each file of this folder has the commands of
-// one topic, with a table row for each command:
+// its parameters, and the driver writes the reply into the same buffer. The files of this folder have a handler for
+// each command, and tables with the numbers of the commands:
 //
 //     int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxAntenna(pAd, qa.read_halfword(), qa.band); }
 //     constexpr QA_COMMAND kAdapter[] = {{0x100B, PQT_SetTxPath, QA_NEEDS_BAND}, ...};
@@ -69,7 +69,8 @@ class QaCall {
 inline bool has_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_count(pAd); }
 
 enum : u8 {
-    QA_IN_TEST = 1,      // the command would disturb an access point. Outside a test it returns PQT_STATUS_FAIL
+    // the command only works in a test, or would disturb an access point. Outside a test it returns PQT_STATUS_FAIL
+    QA_IN_TEST = 1,
     QA_NEEDS_BAND = 2,   // the command needs QaCall::band. Without a band it returns PQT_STATUS_REFUSED
     QA_KEEPS_VALUES = 4, // a reply with an error status keeps its values
 };
@@ -95,8 +96,8 @@ const QA_COMMAND *find_qa_command(QA_COMMANDS, u32 id); // returns null for an u
 // without running the handler.
 int run_qa_command(VSMP_ADAPTER *, const QA_COMMAND &command, QaCall &);
 
-// Switches the log off while the object exists. For commands that read many registers or profiles: a log line for each
-// of them would take too long.
+// Sets the log level to LOG_OFF while the object exists. For commands that read many registers or profiles: a log line
+// for each of them would take too long.
 class QuietLog {
   public:
     QuietLog() { DebugLevel = LOG_OFF; }

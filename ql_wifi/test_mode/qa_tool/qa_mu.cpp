@@ -139,7 +139,8 @@ int PQT_MUCalLQ(VSMP_ADAPTER *pAd, QaCall &qa)
     return pqt_wifi_test_su_cal_lq(pAd, &user);
 }
 
-// The replies contain the firmware's reports unchanged, so their words are little-endian.
+// The replies of PQT_MUGetInitMCS(), PQT_MUGetLQ() and PQT_MUGetQD() contain the firmware's reports unchanged, so their
+// words are little-endian.
 int PQT_MUGetInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u16 group = qa.read_halfword();

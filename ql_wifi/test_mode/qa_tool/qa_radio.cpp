@@ -1,4 +1,5 @@
-// Commands 0x1000 to 0x1402 of the factory tool: start and stop, channel and rate, counters, temperature.
+// Commands 0x1000 to 0x120A and 0x1400 to 0x1402 of the factory tool: start and stop, channel and rate, counters,
+// temperature.
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "ql_wifi/mcu/cmd_test.h"

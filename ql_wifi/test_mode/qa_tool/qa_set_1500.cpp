@@ -193,7 +193,8 @@ int put_eeprom_mode(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 constexpr auto PQT_CheckEfuseModeType = put_eeprom_mode<&EepromState::e2p_cur_mode>,
-               PQT_CheckEfuseNativeModeType = put_eeprom_mode<&EepromState::E2pAccessMode>; // the configured store
+               // PQT_CheckEfuseNativeModeType returns the configured store
+    PQT_CheckEfuseNativeModeType = put_eeprom_mode<&EepromState::E2pAccessMode>;
 
 int PQT_GetChipID(VSMP_ADAPTER *pAd, QaCall &qa)
 {
