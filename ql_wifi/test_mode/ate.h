@@ -24,8 +24,8 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 // Stops frames, carriers, tones and reception of the band, and enables all its antenna paths.
 [[nodiscard]] int ate_stop_tx_and_rx(VSMP_ADAPTER *, u8 band);
 
-// Returns "status" if an earlier step has failed, or else "next", the status of the next step. For steps that all run,
-// even after a failure.
+// Returns "status" if an earlier step has failed, or else "next", the status of the next step. Used where all steps
+// run, even after a failure.
 constexpr int first_failure(int status, int next) { return status ? status : next; }
 
 // Record an own-MAC, BSS or station that the test opens in the firmware. The end of the test closes it. An own-MAC

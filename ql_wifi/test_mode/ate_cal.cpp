@@ -136,7 +136,7 @@ int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : 0;
 }
 
-// Prints all results in the store. The private command "ktoflash_debug" switches these calls on.
+// Prints all results in the store. Called only if the private command "ktoflash_debug" has switched this on.
 template <class Result>
 void print_stored_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
 {

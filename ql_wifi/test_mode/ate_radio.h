@@ -50,7 +50,7 @@ struct ATE_EFUSE_POWER {
 [[nodiscard]] int QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 
 // --- MAC settings ----------------------------------------------------------------------------------------------
-// RXV: reception with an RX vector report for each frame.
+// ATE_MAC_RXV: reception with an RX vector report for each frame.
 enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 };
 [[nodiscard]] int QlATESetMacTxRx(VSMP_ADAPTER *, u32 selector, u32 enable, u8 band);
 [[nodiscard]] int QlATESetRxPath(VSMP_ADAPTER *, u32 path_mask, u8 band);

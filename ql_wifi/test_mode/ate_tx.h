@@ -8,12 +8,14 @@
 
 struct VSMP_ADAPTER;
 
-// What a caller wants to start on a band. ate_check_start_allowed() returns 0, or logs why the start is refused. Call
-// it before anything is stored or sent.
+// What a caller wants to start on a band. ate_check_start_allowed() returns 0, or logs why the start is refused and
+// returns an error. Call it before anything is stored or sent. The conditions of each value also hold for the values
+// below it.
 enum ATE_START : u8 {
-    ATE_START_RX,      // reception. Refused while the band's radio is off
-    ATE_START_CARRIER, // carrier or tone, which replaces a running one. Also refused while test frames wait to be sent
-    ATE_START_FRAMES,  // test frames. Also refused while a carrier or tone is sent
+    ATE_START_RX, // reception. Refused if the band has no interface or its radio is off
+    // Carrier or tone, which may replace a running one. Refused while test frames wait to be sent.
+    ATE_START_CARRIER,
+    ATE_START_FRAMES, // test frames. Refused while a carrier or tone is sent
 };
 [[nodiscard]] int ate_check_start_allowed(VSMP_ADAPTER *, s32 band, ATE_START);
 

@@ -26,7 +26,8 @@ struct ADDRESS_TEXT {
 ADDRESS_TEXT format_address(const u8 *addr); // returns "00:11:22:aa:bb:cc"
 
 // --- commands that the factory tool uses, too -----------------------------------------------------------------------
-// mode: "ATESTART", "TXFRAME", ... Returns TRUE also for an unknown mode, and for one that is not allowed at present.
+// Starts or stops test mode, or one test. mode: "ATESTART", "TXFRAME", ... Returns TRUE also for an unknown mode, and
+// for one that is not allowed at present.
 int SetATE(VSMP_ADAPTER *, char *mode);
 int SetATEChannel(VSMP_ADAPTER *, char *text);
 int SetATETxPower0(VSMP_ADAPTER *, char *text);

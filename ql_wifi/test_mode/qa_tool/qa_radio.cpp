@@ -64,7 +64,7 @@ int PQT_StopRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStopRx(pAd, qa.band
 
 int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    // The tool marks a spatial extension with this bit, and TxAntennaSel with its highest bit.
+    // In the tool's value, this bit marks a spatial extension. In TxAntennaSel, the highest bit does.
     constexpr u32 is_extension = 0x8000;
     const u32 selection = qa.read_halfword();
     const u32 path = selection & is_extension ? (selection & ~is_extension) | 0x80000000 : selection;
