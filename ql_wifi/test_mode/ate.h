@@ -28,8 +28,8 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 // run, even after a failure.
 constexpr int first_failure(int status, int next) { return status ? status : next; }
 
-// Record an own-MAC, BSS or station that the test opens in the firmware. The end of the test closes it. An own-MAC
-// belongs to one band.
+// The ate_mark functions record an own-MAC, BSS or station that the test opens in the firmware. The end of the test
+// closes it. An own-MAC belongs to one band.
 void ate_mark_own_mac_for_cleanup(VSMP_ADAPTER *, u8 band, u8 omac_idx);
 void ate_mark_bss_for_cleanup(VSMP_ADAPTER *, u8 bss_idx);
 void ate_mark_station_for_cleanup(VSMP_ADAPTER *, u8 wcid);

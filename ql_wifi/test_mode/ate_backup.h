@@ -17,7 +17,7 @@ constexpr int ATE_BK_NOT_SAVED = 2;
 // again.
 [[nodiscard]] int QlTestModeRestoreCr(VSMP_ADAPTER *, u32 offset);
 
-// register that a command sets on the golden device of a beamforming test
+// Register that a command changes on the golden device of a beamforming test.
 constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280;
 
 // --- settings made by the firmware's test command -------------------------------------------------------------------

@@ -12,8 +12,8 @@ struct VSMP_ADAPTER;
 constexpr bool ate_has_two_segments(u8 bw) { return bw == BW_160 || bw == BW_8080; }
 
 // --- channel and power -----------------------------------------------------------------------------------------
-// Tunes the radio to the band's Channel and BW. pri_sel: position of the control channel in the channel. Returns -1 if
-// there is no such control channel or no test runs, or the status of a failed firmware command.
+// Tunes the radio to the band's Channel and BW. pri_sel: position of the control channel, counted in 20 MHz channels
+// from 0. Returns -1 if there is no such control channel or no test runs, or the status of a failed firmware command.
 [[nodiscard]] int QL_ATESetChannel(VSMP_ADAPTER *, u8 band, u32 pri_sel, u8 channel_band);
 
 struct ATE_TXPOWER {
@@ -68,7 +68,8 @@ struct ATE_RX_FILTER {
 [[nodiscard]] int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr);
 // Opens a BSS in the firmware, which the end of the test closes.
 [[nodiscard]] int QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid);
-// Starts or stops a radar detector.
+// Starts or stops a radar detector, and reception on all bands. A band that receives test frames continues after the
+// stop.
 [[nodiscard]] int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start);
 [[nodiscard]] int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
 [[nodiscard]] int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // copies the last 36 bytes of the N9 firmware image

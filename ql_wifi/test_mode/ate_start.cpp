@@ -49,8 +49,9 @@
 
 namespace {
 
-// Repeats a step every 100 ms until it succeeds, for 5 seconds at most. For steps that no later step repeats, and that
-// may fail for a while: memory is short, or the firmware refuses the command. Returns the status of the last attempt.
+// Repeats a step every 100 ms until it succeeds, for 5 seconds at most. Used for steps that no later step repeats, and
+// that may fail for a while: memory is short, or the firmware refuses the command. Returns the status of the last
+// attempt.
 template <class Order>
 int retry_for_5_s(VSMP_ADAPTER *pAd, Order order)
 {

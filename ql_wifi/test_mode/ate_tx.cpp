@@ -21,7 +21,7 @@
 
 static constexpr u32 RESERVED_TX_NODES = 200;  // queue elements that frames with PktTxTime leave to other traffic
 static constexpr u32 MAX_BURST_FRAMES = 4000;  // limit of frames with PktTxTime that are queued before the burst starts
-static constexpr u32 MAX_QUEUED_FRAMES = 2000; // the same limit for QL_ATEStartTxSKB()
+static constexpr u32 MAX_QUEUED_FRAMES = 2000; // frames that QL_ATEStartTxSKB() queues at most before the burst starts
 static constexpr u8 HT_DUPLICATE_MCS = 32;     // HT MCS that sends the same data on both halves of a 40 MHz channel
 
 // --- conditions of a start -----------------------------------------------------------------------------------------

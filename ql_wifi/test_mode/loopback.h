@@ -18,5 +18,5 @@ u32 LoopBack_RawData(VSMP_ADAPTER *, u32 length, bool sent, u8 *dest);
 [[nodiscard]] int LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data);
 void LoopBack_Exit(VSMP_ADAPTER *); // ends the thread and frees the data when the card closes
 
-// False: a loopback test has stopped the firmware, and the chip runs its ROM code.
+// False: a loopback test has switched the chip from the firmware to its ROM code, or has tried to.
 bool is_firmware_running(const VSMP_ADAPTER *);
