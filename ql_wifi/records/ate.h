@@ -14,7 +14,9 @@ inline bool ate_running(const AdapterFrame *pAd)
 
 enum : u32 { // bits of ATE_BAND_INFO::Mode
     ATE_MODE_BIT_START = 0x1,
-    ATE_MODE_BIT_TXFRAME = 0x2, // test frames are sent. The private command "ATE" also sets this bit for a carrier
+    // Set from the start of test frames until their stop, also after the last frame. The private command "ATE" sets
+    // this bit for a carrier or tone, too.
+    ATE_MODE_BIT_TXFRAME = 0x2,
     ATE_MODE_BIT_RXFRAME = 0x4,
     ATE_MODE_BIT_TXCONT = 0x8,
     ATE_MODE_BIT_TXCARR = 0x10,
@@ -23,7 +25,8 @@ enum : u32 { // bits of ATE_BAND_INFO::Mode
     ATE_MODE_BIT_RFTEST_SUB = 0x80,
     ATE_MODE_BIT_STOP = 0x100, // test mode is off. No other bit is set then
     ATE_MODE_BIT_RFTEST = 0x200,
-    // Only on band 0: the factory tool has not read the final result of a beamforming calibration yet.
+    // Set only on band 0: the factory tool has started a beamforming calibration, and has not read its final result
+    // yet.
     ATE_MODE_BIT_IBF_PENDING = 0x400,
     ATE_MODE_BIT_RFTEST3 = 0x800,
 
@@ -74,14 +77,15 @@ struct ATE_BAND_INFO {
     // The test frame that the band sends: TX descriptor, 802.11 header and payload.
     u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes. Null: no test runs, or the band has no interface
     u32 FrameLen; // length of the frame in TestBuf without its descriptor. 0: no frame is built
-    // WCID whose station entry may contain the rate of a frame with PktTxTime. 0: the descriptor contains the rate.
+    // WCID of frames with PktTxTime: the station entry with this index may contain their rate. 0 for all other frames,
+    // whose descriptor contains the rate.
     u8 FrameWcid;
     NDIS_PACKET *TestPkt;
     u32 PktReady; // 0: TestPkt is outdated, and the next transmission builds it again
 
     u8 wdev_idx; // index of the interface whose own-MAC, WMM set and TX ring the test frames use
     u16 QueIdx;
-    s32 TxAntennaSel; // mask of TX paths. Negative: the low 31 bits are the index of a spatial extension
+    s32 TxAntennaSel; // mask of TX paths. Negative: the low bits are the index of a spatial extension
     u32 RxAntennaSel;
     u8 Channel, Channel2; // centre channels. Channel2 is the centre of the second segment of 80+80 MHz
     u8 ChannelBand;       // 0: 2.4 GHz, else 5 GHz
@@ -106,7 +110,9 @@ struct ATE_BAND_INFO {
     u8 NeedQos, NeedAmsdu, NeedAmpdu;
 
     u8 FagcRssiPath;
-    u8 Header[ATE_HEADER_LEN]; // 802.11 header. Each test frame begins with its first HdrLen bytes
+    // 802.11 header of test frames. Frames with PktTxTime use its first PktHdrLen bytes, and all others its first
+    // HdrLen bytes. The addresses in it are replaced by those of the test.
+    u8 Header[ATE_HEADER_LEN];
     u16 HdrLen;
     u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN], Addr3[ADDR_LEN];
     u32 FixedPayload; // 0: the pattern once, then zeros. 1: the pattern repeated. 2: random bytes
@@ -121,7 +127,8 @@ struct ATE_BAND_INFO {
     // recorded in band 0.
     u16 ChangedFunctions;
 
-    // 1: the test has switched this power feature on. TestSkuOn (power_limits.h) does the same for the SKU limits.
+    // 1: the test has switched this power feature on. Channel switches read BFBackoffEn. PowerPercentEn and
+    // PowerPercent are only stored. TestSkuOn (power_limits.h) is the same switch for the SKU limits.
     u8 PowerPercentEn, BFBackoffEn;
     u32 PowerPercent;
 };
@@ -166,7 +173,7 @@ struct ATE_LOG_ENTRY {
 struct ATE_LOG_CB {
     SpinLock lock; // taken with BhLock
     u8 overwritable, is_dumping, is_overwritten;
-    u32 idx, len;    // index of the next entry to write, and number of entries
+    u32 idx, len;    // index of the next entry to write, and size of the buffer in entries
     u32 dump_pos;    // index at which the next part of a long dump begins
     u8 dump_started; // 1: a dump has printed its first line, but not its last line yet
     ATE_LOG_ENTRY *entry;
@@ -179,7 +186,7 @@ struct ATE_RX_STATISTIC { // qa_rx_report.cpp reads most of these 32-bit words b
     u32 RssiCount;
     u32 FreqOffset;
     u32 RxMacCount;
-    u32 Word5[3]; // words 5 to 7: counters that the factory tool's report stores. Word15 and Word21 stay 0
+    u32 Word5[3]; // words 5 to 7: chip counters, which are only stored. Word15 and Word21 stay 0
     u8 Snr[4];
     s8 LastRssi[4], AvgRssi[4], MaxRssi[4], MinRssi[4];
     s16 AvgRssiX8[4];
@@ -199,9 +206,11 @@ struct ATE_PEER { // receiver of beamformed test frames
     u8 Wcid, BssIdx;
     u8 Addr[ADDR_LEN];
 };
-constexpr u32 ATE_PEER_NUM = 5; // ATE_CTRL::Peer has the WCID as its index; entry 0 is not used
+constexpr u32 ATE_PEER_NUM = 5; // the WCID is the index in ATE_CTRL::Peer; nothing reads entry 0
 
-struct ATE_MANUAL_PEER { // peer that a command describes, because no association has negotiated its capabilities
+// Peer that a command describes, because no association has negotiated its capabilities. Band stays 0. Rca2 and Rv are
+// only stored.
+struct ATE_MANUAL_PEER {
     u8 Addr[ADDR_LEN];
     u8 Band;
     u8 IsAp;
@@ -250,11 +259,14 @@ struct LOOPBACK_DATA {
     u8 ExpectTx[LOOPBACK_DATA_MAX], ExpectRx[LOOPBACK_DATA_MAX];
 };
 struct ATE_LOOPBACK {
-    u8 DebugMode; // 1: the start of the loopback test doesn't switch from the firmware to the chip's ROM code
+    // 1: the start of the loopback test doesn't switch from the firmware to the chip's ROM code. No command sets this
+    // yet
+    u8 DebugMode;
     u8 IsRunning;
-    u8 WaitRx; // 1: a packet was sent and has not come back yet
+    u8 WaitRx; // 1: the test waits for its last packet to come back
     u8 IsDefaultPattern;
-    u8 FwStopped; // 1: a loopback test has stopped the firmware. The chip runs its ROM code until the card opens again
+    // 1: a loopback test has stopped the firmware, or has tried to. This stays set until the card opens again
+    u8 FwStopped;
     SpinLock lock;
     LOOPBACK_RESULT Result;
     LOOPBACK_SETTING Setting;
@@ -265,7 +277,7 @@ struct ATE_LOOPBACK {
 
 // --- the whole test mode --------------------------------------------------------------------------------------------
 constexpr u32 ATE_BK_CR_NUM = 26;
-enum : u32 { // how a saved register is accessed. 2 to 4 mean the same as 1
+enum : u32 { // how a saved register is accessed. Types 2 to 4 mean the same as type 1
     ATE_BK_TYPE_FREE = 0,
     ATE_BK_TYPE_MAC = 1,
     ATE_BK_TYPE_HIF = 5, // the firmware reads and writes the register
@@ -313,7 +325,7 @@ struct ATE_CTRL {
     // Recalibration that the firmware is reporting: function, id, and bytes received so far.
     u32 RecalFunction, RecalId, RecalBytes;
 
-    // Settings of beamforming and MU-MIMO tests.
+    // State of beamforming and MU-MIMO tests. MuEnable and MuUsers are only printed, by the private command "ATESHOW".
     u8 MuEnable, MuUsers;
     u8 TxBfInitMode, BfEverEnabled;
 
@@ -321,8 +333,9 @@ struct ATE_CTRL {
     u64 TestBsses;
     u32 Stations[4];
 
-    // Tool*: the factory tool has opened the card, has requested frames, and its frames are being sent.
     u8 TxsEnable; // 1: the chip reports the TX status of each test frame
+    // ToolOpened: the factory tool has opened the card. ToolTxStart: the tool has started test frames, and has not
+    // stopped them yet. ToolTxRuns: this start has succeeded.
     u8 ToolOpened, ToolTxStart, ToolTxRuns;
 
     ATE_LOOPBACK Loopback;
@@ -331,7 +344,7 @@ struct ATE_CTRL {
 struct TestMode {
     ATE_CTRL ATECtrl;
     // The values below stay when the card closes. With BfCertification, test frames use spatial extension 0 if
-    // BfCertificationOn is set, and otherwise 24.
+    // BfCertificationOn is set, and otherwise 24. TssiGain is only logged.
     u8 BfCertification, BfCertificationOn;
     ATE_MANUAL_PEER ManualPeer;
     u8 TssiGain;

@@ -1,6 +1,6 @@
 // Factory test mode (ATE): the access point stops, and commands or the factory tool send and receive test frames. This
-// file has the start and stop of a test, its bands and their settings. Operations of this folder return 0 or an error
-// status.
+// file has the start and stop of a test, its bands and their settings. In this folder, functions with [[nodiscard]]
+// that return an int return 0 or an error status.
 #pragma once
 
 #include "ql_wifi/records/ate.h"
@@ -17,19 +17,19 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 // --- start and stop of a test --------------------------------------------------------------------------------------
 // Stops the access point. During a test, stops all transmission and reception instead.
 [[nodiscard]] int QL_ATEStart(VSMP_ADAPTER *);
-// Starts the access point again. The card stays in test mode if the firmware is stopped, or if a carrier or the
-// firmware's RF test doesn't end.
+// Ends the test and starts the access point again. The card stays in test mode if the firmware is stopped, or if low
+// power, a carrier, a tone or the firmware's RF test doesn't end.
 [[nodiscard]] int QL_ATEStop(VSMP_ADAPTER *);
 
 // Stops frames, carriers, tones and reception of the band, and enables all its antenna paths.
 [[nodiscard]] int ate_stop_tx_and_rx(VSMP_ADAPTER *, u8 band);
 
-// Returns "status" if an earlier step has failed, or else "next", the status of the next step. For steps that all run,
-// even after a failure.
+// Returns "status" if an earlier step has failed, or else "next", the status of the next step. Used where all steps
+// run, even after a failure.
 constexpr int first_failure(int status, int next) { return status ? status : next; }
 
-// Record an own-MAC, BSS or station that the test opens in the firmware. The end of the test closes it. An own-MAC
-// belongs to one band.
+// The ate_mark functions record an own-MAC, BSS or station that the test opens in the firmware. The end of the test
+// closes it. An own-MAC belongs to one band.
 void ate_mark_own_mac_for_cleanup(VSMP_ADAPTER *, u8 band, u8 omac_idx);
 void ate_mark_bss_for_cleanup(VSMP_ADAPTER *, u8 bss_idx);
 void ate_mark_station_for_cleanup(VSMP_ADAPTER *, u8 wcid);
@@ -44,10 +44,12 @@ ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);    // band of the interface 
 ATE_PEER *ate_peer_or_first(VSMP_ADAPTER *, u32 wcid); // returns peer 1 for a WCID without an entry
 WDEV *QL_ATEGetWDev(VSMP_ADAPTER *);                   // interface that received the command, or null
 s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *);               // band of the interface that received the command, or -1
-// Returns the index of the band's first interface, or -1. band -1: the interface that received the command.
+// Returns the index of the band's first interface, or -1. With band -1, returns the index of the interface that
+// received the command.
 s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band);
 
-// Store a setting of the band, which the next channel switch or test frame uses. The duty cycle is only shown.
+// These functions store a setting of the band, which the next channel switch or test frame uses. The duty cycle is only
+// shown.
 [[nodiscard]] int QL_ATESetBW(VSMP_ADAPTER *, u32 bw, u8 band);
 [[nodiscard]] int QL_ATESetTxAntenna(VSMP_ADAPTER *, s32 selection, u8 band);
 [[nodiscard]] int ql_ate_set_duty_cycle(VSMP_ADAPTER *, u32 percent, u8 band);

@@ -83,8 +83,8 @@ struct FUNCTION_ROW {
     int (*restore)(VSMP_ADAPTER *, u8 band) = nullptr; // null: sends the test command with default_value
 };
 
-// These two functions enable all receive paths and transmit streams of the band. The start of the access point then
-// chooses the ones that it uses.
+// enable_all_rx_paths() and enable_all_tx_streams() enable all receive paths and transmit streams of the band. The
+// start of the access point then chooses the ones that it uses.
 int enable_all_rx_paths(VSMP_ADAPTER *pAd, u8 band) { return QlATESetRxPath(pAd, ate_path_mask_per_band(pAd), band); }
 int enable_all_tx_streams(VSMP_ADAPTER *pAd, u8 band)
 {

@@ -9,14 +9,16 @@ struct VSMP_ADAPTER;
 
 // --- saved registers -----------------------------------------------------------------------------------------------
 
-// Saves a register's value. type: ATE_BK_TYPE_*. Returns 0, 2 for an unknown type, 3 if the table is full, or the error
-// of the read.
+// Saves a register's value. type: ATE_BK_TYPE_*. Returns 0, 2 for an invalid type, 3 if the table is full, or the error
+// of the read. Also returns 0 without saving the value for type 6, and while the driver can't access registers.
 [[nodiscard]] int QlTestModeBkCr(VSMP_ADAPTER *, u32 offset, u32 type);
 constexpr int ATE_BK_NOT_SAVED = 2;
-// Restores a register. Returns 0 or ATE_BK_NOT_SAVED. After an error, a second call tries again.
+// Restores a register. Returns 0, ATE_BK_NOT_SAVED, or the error of the write. After such an error, a second call tries
+// again.
 [[nodiscard]] int QlTestModeRestoreCr(VSMP_ADAPTER *, u32 offset);
 
-constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280; // written by the golden device of a beamforming test
+// Register that a command changes on the golden device of a beamforming test.
+constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280;
 
 // --- settings made by the firmware's test command -------------------------------------------------------------------
 // Records that a setting is about to change. Does nothing outside a test.

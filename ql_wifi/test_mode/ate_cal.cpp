@@ -18,7 +18,7 @@
 
 namespace {
 
-// --- factory calibration: measures each channel, and writes the results to the store --------------------------------
+// --- factory calibration: measures channels, and stores the results -------------------------------------------------
 struct CAL_GROUP { // part of the frequency list that has one band and channel width
     u8 first, num;
     u8 is_5g, bw;
@@ -59,7 +59,7 @@ struct CAL_KIND {
     int (*calibrate_channel)(VSMP_ADAPTER *, u8 direction, CAL_TARGET, Result *);
     void (*show)(VSMP_ADAPTER *, const Result *);
     u8 *(*record)(VSMP_ADAPTER *, u32 idx);
-    u32 offset; // offset of the first record in the store
+    u32 offset; // offset of the first result in the store
     u16 flags;  // bits that are set in E2P_CAL_FLAGS after a successful calibration
 };
 constexpr CAL_KIND<DCOC_RESULT> kDcocKind{.name = "QlATE_DCOC_Cal_Store_Proc",
@@ -136,7 +136,7 @@ int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : 0;
 }
 
-// Prints the results that the store now contains, if the private command "ktoflash_debug" has switched this on.
+// Prints all results in the store. Called only if the private command "ktoflash_debug" has switched this on.
 template <class Result>
 void print_stored_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
 {
@@ -180,8 +180,9 @@ bool can_store_calibration(const VSMP_ADAPTER *pAd, const char *caller)
     return false;
 }
 
-// Calibrates the bands and writes the whole buffers to the store. The card's open has loaded the buffers from the
-// store, so channels that are not calibrated now keep their results.
+// Calibrates the bands and writes the whole buffers to the store. In flash mode, a log line asks the board's own tool
+// to write them. The card's open has loaded the buffers from the store, so channels that are not calibrated now keep
+// their results.
 template <class Result>
 int calibrate_and_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {

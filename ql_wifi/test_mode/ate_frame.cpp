@@ -46,8 +46,8 @@ u8 spatial_extension(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
 }
 
 // --- test frames with a given duration -----------------------------------------------------------------------------
-// Returns the rate of an MCS. An unknown MCS has the first rate. The tables are for one spatial stream and the long
-// guard interval.
+// Returns the rate of an MCS from a table for one spatial stream and the long guard interval. An unknown MCS has the
+// first rate.
 template <u32 SIZE>
 u32 rate_of_mcs(const u16 (&rates)[SIZE], u32 mcs)
 {
@@ -299,7 +299,7 @@ int build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
     QlATEPayloadInit(pAd, band, {frame + header_len, length - header_len});
     band.FrameLen = length;
     band.FrameWcid = band.PktTxTime ? wcid_of_test_frames(ate, band_idx) : u8(0);
-    // Cleared last: while this function waited for firmware commands, the TX thread was still sending the old packet.
+    // The next transmission builds TestPkt again, from this frame.
     band.PktReady = 0;
     if (ate.en_log & ATE_LOG_TXDUMP)
         dump_frame(pAd, {band.TestBuf, descriptor_len}, {frame, length}, header_len);

@@ -5,9 +5,11 @@
 
 struct VSMP_ADAPTER;
 
-extern const u8 TemplateFrame[ATE_HEADER_LEN]; // 802.11 header of test frames until a command changes it
+// 802.11 header that the test frames of a band have until a command changes it
+extern const u8 TemplateFrame[ATE_HEADER_LEN];
 
-// Builds the frame from the band's settings. Returns 1 if the band has no buffer or the length is invalid.
+// Builds the frame from the band's settings. Returns an error if the band has no buffer, the length is invalid, or the
+// firmware refuses the rate.
 [[nodiscard]] int QL_ATEGenPkt(VSMP_ADAPTER *, u8 band);
 [[nodiscard]] int ql_ate_mcs32_handle(VSMP_ADAPTER *, u8 wcid, u8 bw);
 

@@ -58,7 +58,7 @@ const LOG_KIND *find_log_kind(u32 LOG_KIND::*field, u32 value)
     return nullptr;
 }
 
-// Returns null if the log has no buffer: its entries are printed at once.
+// Returns null for a log that never has a buffer, because its lines are printed at once.
 ATE_LOG_CB *log_buffer_of(VSMP_ADAPTER *pAd, const LOG_KIND &kind)
 {
     return kind.print ? &pAd->ATECtrl.LogCb[&kind - kKinds] : nullptr;

@@ -1,5 +1,5 @@
-// Logs of a test: RX vectors, radar pulses and recalibrations are stored, and printed by a command. Each log has three
-// numbers: ATE_LOG_TYPE_* in commands, ATE_LOG_* in en_log and in an entry, and its index in LogCb.
+// Logs of a test: RX vectors, radar pulses and recalibrations are stored, and printed by a command. Each of these three
+// logs has three numbers: ATE_LOG_TYPE_* in commands, ATE_LOG_* in en_log and in an entry, and its index in LogCb.
 #pragma once
 
 #include "ql_wifi/records/ate.h"

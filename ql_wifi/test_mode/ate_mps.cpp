@@ -124,8 +124,8 @@ int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
     return 0;
 }
 
-// Loads the next item and sends its settings to the firmware. Commands sleep, so the lock is released before them. The
-// function works on a copy of the item, because the sequence may be freed meanwhile.
+// Loads the next item into the band's settings, and sends its power to the firmware. Commands sleep, so the lock is
+// released before them. The function works on a copy of the item, because the sequence may be freed meanwhile.
 int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
@@ -172,7 +172,7 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 }
 
 // Ends the running item when all its frames are sent, and sets "all" if it was the last item. False: no item runs, or
-// frames are still being sent. The next item must wait for these frames, because it may have another power.
+// frames are still being sent. The next item must wait for these frames, because it may have a different power.
 static bool finish_sent_mps_item(ATE_BAND_INFO *band, bool *all)
 {
     MPS_CB &cb = band->Mps;

@@ -458,7 +458,7 @@ int QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
 
 int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 {
-    if (!enter) // switches only the radios on: the access point starts at the end of the test
+    if (!enter) // QLMlmeLpExit() doesn't start the access point, which starts at the end of the test
         return pAd->LowPower ? QLMlmeLpExit(pAd) : 0;
     if (!pAd->LowPower)
         MlmeLpEnter(pAd);

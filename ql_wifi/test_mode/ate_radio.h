@@ -1,6 +1,5 @@
-// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. Operations that consist of one firmware
-// command have no function here. Call these directly: QlCmdEfuseFreeBlockCount, QlCmdRFRegAccessRead and
-// QlCmdRFRegAccessWrite.
+// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. For free eFuse blocks and RF registers,
+// call the firmware commands directly: QlCmdEfuseFreeBlockCount, QlCmdRFRegAccessRead and QlCmdRFRegAccessWrite.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_rf_test.h"
@@ -13,8 +12,8 @@ struct VSMP_ADAPTER;
 constexpr bool ate_has_two_segments(u8 bw) { return bw == BW_160 || bw == BW_8080; }
 
 // --- channel and power -----------------------------------------------------------------------------------------
-// Tunes the radio to the band's Channel and BW. pri_sel: position of the control channel in the channel. Returns -1 if
-// there is no such control channel or no test runs, or the status of a failed firmware command.
+// Tunes the radio to the band's Channel and BW. pri_sel: position of the control channel, counted in 20 MHz channels
+// from 0. Returns -1 if there is no such control channel or no test runs, or the status of a failed firmware command.
 [[nodiscard]] int QL_ATESetChannel(VSMP_ADAPTER *, u8 band, u32 pri_sel, u8 channel_band);
 
 struct ATE_TXPOWER {
@@ -44,13 +43,14 @@ struct ATE_EFUSE_POWER {
 
 // --- antennas --------------------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATESetRxAntenna(VSMP_ADAPTER *, u32 selection, u8 band);
-[[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band); // enables the paths of all antennas
-// Disables the paths of all antennas that are not in "selection".
+[[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band); // enables the paths of all antennas of the band
+// Disables the paths of the band's antennas that are not in "selection", a mask of TX paths. If "selection" is 0 or a
+// spatial extension, all paths stay enabled.
 [[nodiscard]] int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band);
 [[nodiscard]] int QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 
 // --- MAC settings ----------------------------------------------------------------------------------------------
-// RXV: reception with an RX vector report for each frame.
+// ATE_MAC_RXV: reception with an RX vector report for each frame.
 enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 };
 [[nodiscard]] int QlATESetMacTxRx(VSMP_ADAPTER *, u32 selector, u32 enable, u8 band);
 [[nodiscard]] int QlATESetRxPath(VSMP_ADAPTER *, u32 path_mask, u8 band);
@@ -68,7 +68,8 @@ struct ATE_RX_FILTER {
 [[nodiscard]] int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr);
 // Opens a BSS in the firmware, which the end of the test closes.
 [[nodiscard]] int QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid);
-// Starts or stops a radar detector.
+// Starts or stops a radar detector, and reception on all bands. A band that receives test frames continues after the
+// stop.
 [[nodiscard]] int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start);
 [[nodiscard]] int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
 [[nodiscard]] int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // copies the last 36 bytes of the N9 firmware image
@@ -79,7 +80,8 @@ struct ATE_RX_FILTER {
 // Starts or stops a tone, and sets ToneRuns of its band.
 [[nodiscard]] int QL_ATEDBDCTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
 [[nodiscard]] int QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2, u8 ant, u8 band);
-// These three functions only log their call. QL_ATEDBDCTxTone() sends tones.
+// QL_ATEStartTxTone(), QL_ATESetTxTonePower() and QL_ATEStopTxTone() only log their call. QL_ATEDBDCTxTone() sends
+// tones.
 [[nodiscard]] int QL_ATEStartTxTone(VSMP_ADAPTER *, u32 type);
 [[nodiscard]] int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2);
 [[nodiscard]] int QL_ATEStopTxTone(VSMP_ADAPTER *);
@@ -88,7 +90,8 @@ struct ATE_RX_FILTER {
 
 // --- frequencies, and values of the EEPROM ---------------------------------------------------------------------
 u32 QlATECh2Freq(u32 channel, u32 channel_band); // returns MHz, or 0 for an unknown channel
-// Returns the offset of the power in the EEPROM image, or 0.
+// Returns the offset of the antenna's power for this channel in the EEPROM image, or 0 for an unknown channel or
+// antenna.
 u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna);
 // Returns "rssi" with the path's correction from the EEPROM.
 s32 QlATERSSIOffset(VSMP_ADAPTER *, s32 rssi, u32 path, u32 channel_band);

@@ -49,8 +49,9 @@
 
 namespace {
 
-// Repeats a step every 100 ms until it succeeds, for 5 seconds at most. For steps that no later step repeats, and that
-// may fail for a while: memory is short, or the firmware refuses the command. Returns the status of the last attempt.
+// Repeats a step every 100 ms until it succeeds, for 5 seconds at most. Used for steps that no later step repeats, and
+// that may fail for a while: memory is short, or the firmware refuses the command. Returns the status of the last
+// attempt.
 template <class Order>
 int retry_for_5_s(VSMP_ADAPTER *pAd, Order order)
 {
@@ -167,7 +168,8 @@ int init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
     } first[HDEV_BAND_NUM] = {{1, 16}, {36, 20}};
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     info.Channel = info.ControlChannel = first[band].channel;
-    info.ChannelBand = 0; // with the last test's 5 GHz, a power command would name a channel that doesn't exist
+    // The last test may have left 5 GHz here. A power command would then name a channel that doesn't exist.
+    info.ChannelBand = 0;
     info.OutbandFreq = 0;
     info.QueIdx = first[band].queue;
     info.TxLength = 1024;
@@ -271,8 +273,8 @@ int end_running_cac(VSMP_ADAPTER *pAd)
     pAd->DfsParameter.CacRefused = FALSE;
     if (!is_silent)
         return 0;
-    // Time for the frames that the firmware has held back. A station's deauthentication may be queued behind frames of
-    // other stations.
+    // Time for the firmware to drop the frames that it has held back. A station's deauthentication may be queued behind
+    // frames of other stations, and must not be sent when the radio is on again.
     constexpr u32 deauth_wait_ms = 100;
     msleep(deauth_wait_ms);
     return retry_for_5_s(pAd, [=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
@@ -525,7 +527,7 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
         LOG(LOG_BF, LOG_ERROR, "%s if init fail, ret:%d\n", __func__, STATUS_FAIL);
         return STATUS_FAIL;
     }
-    int status = QL_ATELowPower(pAd, FALSE); // the last test may have left the card in low power
+    int status = QL_ATELowPower(pAd, FALSE); // a test may have left the card in low power
     if (status == 0)
         status = set_firmware_test_mode_enabled(pAd, true);
     // Stops sounding. A failure does no harm: the test disconnects the access point's stations, so there is none to

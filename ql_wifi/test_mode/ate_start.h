@@ -1,5 +1,5 @@
-// The two steps that end a factory test when the card closes. Unlike QL_ATEStop(), they don't start the access point
-// again.
+// The two steps that end a factory test. When the card closes, only these steps run. QL_ATEStop() also starts the
+// access point again.
 #pragma once
 
 struct VSMP_ADAPTER;

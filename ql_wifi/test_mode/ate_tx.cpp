@@ -21,7 +21,7 @@
 
 static constexpr u32 RESERVED_TX_NODES = 200;  // queue elements that frames with PktTxTime leave to other traffic
 static constexpr u32 MAX_BURST_FRAMES = 4000;  // limit of frames with PktTxTime that are queued before the burst starts
-static constexpr u32 MAX_QUEUED_FRAMES = 2000; // the same limit for QL_ATEStartTxSKB()
+static constexpr u32 MAX_QUEUED_FRAMES = 2000; // frames that QL_ATEStartTxSKB() queues at most before the burst starts
 static constexpr u8 HT_DUPLICATE_MCS = 32;     // HT MCS that sends the same data on both halves of a 40 MHz channel
 
 // --- conditions of a start -----------------------------------------------------------------------------------------
@@ -64,7 +64,8 @@ void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
     band->PktReady = 0;
 }
 
-// Builds TestPkt from TestBuf. The old packet is freed and not changed, because its queued copies share its data.
+// Builds TestPkt from TestBuf. The previous packet is freed instead of changed, because its queued copies share its
+// data.
 static int make_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 {
     const u32 length = band->FrameLen, total = length + pAd->chipCap.tx_hw_hdr_len;
@@ -140,8 +141,9 @@ static bool ensure_tx_ring_space(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u
             pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
 }
 
-// Queues frames until the band has sent its number of frames, DequeueCount frames are queued, or there is no room. Each
-// frame that the chip returns wakes the thread again.
+// Queues frames until the band has reached its number of frames, or there is no room. Also stops after DequeueCount
+// frames, except for frames that the chip aggregates to A-MPDUs. Each test frame that the chip returns wakes the thread
+// again.
 static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -246,7 +248,8 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
 }
 
 // --- start and stop of test frames ---------------------------------------------------------------------------------
-// Prepares the band for a new test frame: no frame of the last test enters the chip while the new one is built.
+// Pauses reception before a transmission or reception starts. With stop_dma, no frame of the last transmission enters
+// the chip while the caller builds a new test frame.
 int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
     constexpr u32 settle_ms = 30;

@@ -1,5 +1,5 @@
-// Transmission of test frames: a thread keeps the TX ring filled until the band has sent its number of frames. Also
-// multi-packet sequences (MPS), whose settings change from item to item.
+// Transmission of test frames: whenever the chip returns a frame, a thread queues the next one, until the band has sent
+// its number of frames. Also multi-packet sequences (MPS), whose settings change from item to item.
 #pragma once
 
 #include "ql_wifi/records/ate.h"
@@ -8,12 +8,14 @@
 
 struct VSMP_ADAPTER;
 
-// What a caller wants to start on a band. ate_check_start_allowed() returns 0, or logs why the start is refused. Call
-// it before anything is stored or sent.
+// What a caller wants to start on a band. ate_check_start_allowed() returns 0, or logs why the start is refused and
+// returns an error. Call it before anything is stored or sent. The conditions of each value also hold for the values
+// below it.
 enum ATE_START : u8 {
-    ATE_START_RX,      // reception. Refused while the band's radio is off
-    ATE_START_CARRIER, // carrier or tone, which replaces a running one. Also refused while test frames wait to be sent
-    ATE_START_FRAMES,  // test frames. Also refused while a carrier or tone is sent
+    ATE_START_RX, // reception. Refused if the band has no interface or its radio is off
+    // Carrier or tone, which may replace a running one. Refused while test frames wait to be sent.
+    ATE_START_CARRIER,
+    ATE_START_FRAMES, // test frames. Refused while a carrier or tone is sent
 };
 [[nodiscard]] int ate_check_start_allowed(VSMP_ADAPTER *, s32 band, ATE_START);
 
@@ -29,7 +31,8 @@ bool ate_mcs32_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
 [[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // queues one frame
 
 // Wakes the TX thread for a band. With a packet: the chip has sent this frame. A test frame is counted and determines
-// the band, other frames are ignored. Without a packet: "band" has frames to send.
+// the band; other frames are ignored. Without a packet: "band" has frames to send. Does nothing if TxDoneMode is
+// ATE_TX_DONE_LOOPBACK.
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
 // Pauses reception for 30 ms. stop_dma: also switches TX DMA off, until the caller enables it again.

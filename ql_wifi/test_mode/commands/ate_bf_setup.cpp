@@ -1,6 +1,6 @@
 // Private commands that set up the two cards of a beamforming test: the tested card (DUT) sends frames, and the golden
-// device answers its sounding. Each command sets up one of the cards. If a step fails, the next steps still run, and
-// the command returns FALSE.
+// device answers its sounding. Each command sets up one of the cards. If a step fails after the start of test mode, the
+// next steps still run, and the command returns FALSE.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
@@ -183,7 +183,7 @@ u8 matrix_rows_minus_one(u8 tx_mode, u8 bw, u8 streams)
     return 0;
 }
 
-// Writes the beamforming profile, enters the station that it is for, and starts the sounding.
+// Writes the beamforming profile, enters the golden device as its station, and starts the sounding.
 int set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 streams)
 {
     enum : u8 { LM_HT = 1, LM_VHT = 2 };

@@ -39,7 +39,9 @@ struct NUMBER_ROW {
     const char *line;                                  // log line with the name and the text. Null: nothing is logged
     int (*apply)(VSMP_ADAPTER *, u32 number, u8 band); // returns 0 or an error status
     u32 mask = ~0u, most = ~0u;
-    const char *refusal = nullptr; // error line for a number above "most", with the name and the number
+    // Error line for a number above "most", with the name and the number. If "missing" is set, also for an error of
+    // apply().
+    const char *refusal = nullptr;
     const char *missing = nullptr; // error line for a missing text. Null: the text may be missing
 };
 
@@ -51,8 +53,8 @@ int store_band_field(VSMP_ADAPTER *pAd, u32 number, u8 band)
     return 0;
 }
 
-// Switches a power feature of the firmware on or off. type: ATE_CFG_ONOFF_*. Stores the new state in *stored, where
-// channel switches and test frames read it.
+// Switches a power feature of the firmware on or off. type: ATE_CFG_ONOFF_*. Stores the new state in *stored. Channel
+// switches read BFBackoffEn, and test frames read TestSkuOn.
 int set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
 {
     const int status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);
@@ -309,7 +311,7 @@ static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
     if (!parse_address(text, addr))
         return FALSE;
     LOG(LOG_BF, LOG_TRACE, "%s: (DA = %pM)\n", __func__, addr);
-    // Outside a test, this WCID may belong to a station, so only the address is stored.
+    // This WCID may belong to a station of the running access point. Then only the address is stored.
     if (ate_is_ap_station(pAd, ATE_TEST_PEER))
         return TRUE;
     WtblGeneric peer{};
@@ -477,7 +479,7 @@ static bool read_eeprom_image_file(std::span<u8> image)
 
 static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u32 size = 1024, written = 512; // bytes. The rest of the file contains no calibration
+    constexpr u32 size = 1024, written = 512; // bytes: size of the file, and how many of them are written
     const s32 wanted = parse_number(text);
     ECHO("===> %s (value=%d)\n\n", __func__, wanted);
     u8 *image;
@@ -540,7 +542,7 @@ static constexpr PRIV_CMD_ENTRY kTextCommands[] = {
     {"BBPWrite", accept_without_effect},
 };
 
-// The rows of kNumberCommands and kTextCommands.
+// All rows of kNumberCommands and kTextCommands in one table.
 static constexpr auto kSet = [] {
     constexpr auto numbers = commands_of<kNumberCommands>;
     std::array<PRIV_CMD_ENTRY, numbers.size() + std::size(kTextCommands)> rows{};

@@ -1,5 +1,6 @@
 // Private commands of the factory test mode. Most of them apply to the band of the interface that received the command,
-// some only to band 0. They don't write into their text. They return TRUE, or FALSE if they fail.
+// some only to band 0 or to a band that the text names. They don't write into their text. They return TRUE, or FALSE if
+// they fail.
 #pragma once
 
 #include "ql_wifi/os/linux/text.h"
@@ -9,8 +10,8 @@
 
 struct VSMP_ADAPTER;
 
-// Runs private commands that stand in one text, like those of a user: "ATETXMODE=4,ATETXGI=0". Returns FALSE if a
-// command fails. The next commands still run, but not after an unknown keyword.
+// Runs private commands from one text, like those of a user: "ATETXMODE=4,ATETXGI=0". Returns FALSE if a command fails.
+// The next commands still run, but not after an unknown keyword.
 int ate_run_command_text(VSMP_ADAPTER *, char *commands); // writes into the text while it parses
 template <class... Args>
 int ate_run_commands(VSMP_ADAPTER *pAd, const char *format, const Args &...args)
@@ -25,7 +26,9 @@ struct ADDRESS_TEXT {
 ADDRESS_TEXT format_address(const u8 *addr); // returns "00:11:22:aa:bb:cc"
 
 // --- commands that the factory tool uses, too -----------------------------------------------------------------------
-int SetATE(VSMP_ADAPTER *, char *mode); // "ATESTART", "TXFRAME", ...: starts or stops test mode, or one test
+// Starts or stops test mode, or one test. mode: "ATESTART", "TXFRAME", ... Returns TRUE also for an unknown mode, and
+// for one that is not allowed at present.
+int SetATE(VSMP_ADAPTER *, char *mode);
 int SetATEChannel(VSMP_ADAPTER *, char *text);
 int SetATETxPower0(VSMP_ADAPTER *, char *text);
 int SetATETxAntenna(VSMP_ADAPTER *, char *text);
@@ -51,5 +54,5 @@ int ate_apply_manual_peer(VSMP_ADAPTER *, u32 log_level);
 int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *);
 int SetATEApplyStaToAsic(VSMP_ADAPTER *);
 constexpr u8 ATE_TEST_PEER = 1; // WCID of the peer in beamforming tests
-// True: the WCID belongs to a station of the running access point.
+// True: the access point runs, and its station table has an entry with this WCID.
 bool ate_is_ap_station(const VSMP_ADAPTER *, u8 wcid);

@@ -176,7 +176,8 @@ constexpr MODE_ROW kModes[] = {
     {"PATRIM", IN_TEST, write_pa_trim_values, true},
 };
 
-// Finds the row for a value of "ATE", and the parameter behind its keyword. Returns null for an unknown keyword.
+// Finds the row for a value of "ATE", and the parameter behind its keyword. Returns null for an unknown keyword or a
+// missing parameter.
 const MODE_ROW *find_ate_mode(const char *text, const char **parameter)
 {
     for (const MODE_ROW &row : kModes) {

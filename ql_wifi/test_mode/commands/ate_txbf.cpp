@@ -143,8 +143,8 @@ int SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
 // --- a profile and its station --------------------------------------------------------------------------------------
 struct PROFILE_KIND {
     u8 is_explicit;
-    const char *memory; // memory of the profile: column and row of each part
-    const char *places; // the same memory: row and column of each part
+    const char *memory; // column and row of each of the profile's four memory blocks
+    const char *places; // row and column of each of these blocks
 };
 
 static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)

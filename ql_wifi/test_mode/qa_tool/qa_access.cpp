@@ -191,8 +191,8 @@ int write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
 }
 
 // Writes a part of the EEPROM image. Tools write the whole image in blocks of 16 bytes, which only change the image in
-// memory. After the last block, the log requests the board's own tool to write the flash. Parts of any other length go
-// to the store at once.
+// memory. Parts of any other length also go to the store at once. The driver doesn't write a flash: after the last
+// block or a part of another length, a log line asks the board's own tool to do it.
 int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 block = 16;

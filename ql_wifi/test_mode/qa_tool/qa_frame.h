@@ -1,6 +1,6 @@
 // Protocol of the factory tool (QA tool), which controls a test by one ioctl. The tool's frame contains a command with
-// its parameters, and the driver writes the reply into the same buffer. Each file of this folder has the commands of
-// one topic, with a table row for each command:
+// its parameters, and the driver writes the reply into the same buffer. The files of this folder have a handler for
+// each command, and tables with the numbers of the commands:
 //
 //     int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxAntenna(pAd, qa.read_halfword(), qa.band); }
 //     constexpr QA_COMMAND kAdapter[] = {{0x100B, PQT_SetTxPath, QA_NEEDS_BAND}, ...};
@@ -53,7 +53,8 @@ class QaCall {
     void put_word(u32 value);
     void put_halfword(u16 value);
     void put_bytes(const void *from, u32 count);
-    // Adds bytes that reply_space() already contains: data of the caller, or else those of the request.
+    // Extends the reply by bytes that are already in reply_space(): the caller has written them there, or they are
+    // still those of the request.
     void extend_reply(u32 count) { reply_used += std::min(count, u32(reply_space().size())); }
     void drop_reply_values() { reply_used = STATUS_SIZE; }
     std::span<u8> reply_space() const { return std::span(reply->Data).subspan(reply_used); }
@@ -69,7 +70,8 @@ class QaCall {
 inline bool has_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_count(pAd); }
 
 enum : u8 {
-    QA_IN_TEST = 1,      // the command would disturb an access point. Outside a test it returns PQT_STATUS_FAIL
+    // the command only works in a test, or would disturb an access point. Outside a test it returns PQT_STATUS_FAIL
+    QA_IN_TEST = 1,
     QA_NEEDS_BAND = 2,   // the command needs QaCall::band. Without a band it returns PQT_STATUS_REFUSED
     QA_KEEPS_VALUES = 4, // a reply with an error status keeps its values
 };
@@ -95,8 +97,8 @@ const QA_COMMAND *find_qa_command(QA_COMMANDS, u32 id); // returns null for an u
 // without running the handler.
 int run_qa_command(VSMP_ADAPTER *, const QA_COMMAND &command, QaCall &);
 
-// Switches the log off while the object exists. For commands that read many registers or profiles: a log line for each
-// of them would take too long.
+// Sets the log level to LOG_OFF while the object exists. For commands that read many registers or profiles: a log line
+// for each of them would take too long.
 class QuietLog {
   public:
     QuietLog() { DebugLevel = LOG_OFF; }

@@ -1,5 +1,5 @@
-// Commands of the factory tool for implicit beamforming: they set up two cards, measure the phases of the antennas and
-// store them in the EEPROM.
+// Commands of the factory tool for implicit beamforming: they set up the tested card, measure the phases of its
+// antennas and store them in the EEPROM.
 #pragma once
 
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"

@@ -100,7 +100,7 @@ int PQT_MUTriggerTx(VSMP_ADAPTER *pAd, QaCall &qa)
     read_request_words(qa, trigger.payload_length);
     trigger.rounds = qa.read_word();
     trigger.last_station = qa.read_word();
-    // The frames go to stations 1 to 4; addresses in the request are ignored.
+    // The frames go to the stations with WCID 1 to 4, or to the first of them. Addresses in the request are ignored.
     return pqt_wifi_test_mu_trigger_mu_tx(pAd, &trigger);
 }
 
@@ -139,7 +139,8 @@ int PQT_MUCalLQ(VSMP_ADAPTER *pAd, QaCall &qa)
     return pqt_wifi_test_su_cal_lq(pAd, &user);
 }
 
-// The replies contain the firmware's reports unchanged, so their words are little-endian.
+// The replies of PQT_MUGetInitMCS(), PQT_MUGetLQ() and PQT_MUGetQD() contain the firmware's reports unchanged, so their
+// words are little-endian.
 int PQT_MUGetInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u16 group = qa.read_halfword();

@@ -1,4 +1,5 @@
-// Commands 0x1000 to 0x1402 of the factory tool: start and stop, channel and rate, counters, temperature.
+// Commands 0x1000 to 0x120A and 0x1400 to 0x1402 of the factory tool: start and stop, channel and rate, counters,
+// temperature.
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "ql_wifi/mcu/cmd_test.h"
@@ -63,7 +64,7 @@ int PQT_StopRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStopRx(pAd, qa.band
 
 int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    // The tool marks a spatial extension with this bit, and TxAntennaSel with its highest bit.
+    // In the tool's value, this bit marks a spatial extension. In TxAntennaSel, the highest bit does.
     constexpr u32 is_extension = 0x8000;
     const u32 selection = qa.read_halfword();
     const u32 path = selection & is_extension ? (selection & ~is_extension) | 0x80000000 : selection;

@@ -16,7 +16,7 @@ enum SOURCE : u8 {
     IN_BAND,
     WIDE_BAND, // IN_BAND, WIDE_BAND: RSSI of path "number"
 };
-// Reported part of the counter. BYTE_*: RSSI of a path.
+// Which bits of the counter are reported. BYTE_*: a byte that is the RSSI of a path.
 enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 };
 
 struct REPORT_WORD {

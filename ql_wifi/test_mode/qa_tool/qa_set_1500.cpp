@@ -192,8 +192,9 @@ int put_eeprom_mode(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
+// PQT_CheckEfuseModeType() reports the EEPROM store in use, and PQT_CheckEfuseNativeModeType() the configured store.
 constexpr auto PQT_CheckEfuseModeType = put_eeprom_mode<&EepromState::e2p_cur_mode>,
-               PQT_CheckEfuseNativeModeType = put_eeprom_mode<&EepromState::E2pAccessMode>; // the configured store
+               PQT_CheckEfuseNativeModeType = put_eeprom_mode<&EepromState::E2pAccessMode>;
 
 int PQT_GetChipID(VSMP_ADAPTER *pAd, QaCall &qa)
 {

@@ -13,7 +13,8 @@ int set_band0_field(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
-// Switches a feature on or off. The second parameter is the band: 0, 1, or 2 for both bands.
+// Switches a feature on or off. The tool calls the second parameter "band", but it selects an antenna path: 0, 1, or 2
+// for both.
 template <int (*Switch)(VSMP_ADAPTER *, u8 band, u8 on)>
 int set_feature_enabled_on_bands(VSMP_ADAPTER *pAd, QaCall &qa)
 {
