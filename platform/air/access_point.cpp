@@ -66,8 +66,8 @@ void AccessPoint::receiveFrame(const Frame &frame)
 {
     if (frame.kind() != PROBE_REQUEST || frame.bytes.size() < HEADER)
         return;
-    const auto wanted = findElementBody(frame.body(), SSID);
-    const auto own = findElementBody(std::span(beacon).subspan(std::min(beacon.size(), HEADER + FIXED)), SSID);
+    const auto wanted = element(frame.body(), SSID);
+    const auto own = element(std::span(beacon).subspan(std::min(beacon.size(), HEADER + FIXED)), SSID);
     if (wanted.empty() ? is_hidden : !std::equal(wanted.begin(), wanted.end(), own.begin(), own.end()))
         return;
     asked++;

@@ -26,7 +26,7 @@ void addElement(Bytes &to, u8 id, std::span<const u8> body)
     add(to, body);
 }
 
-std::span<const u8> findElementBody(std::span<const u8> elements, u8 id)
+std::span<const u8> element(std::span<const u8> elements, u8 id)
 {
     const std::size_t at = findElementOffset(elements, id);
     return at == elements.size() ? std::span<const u8>{} : elements.subspan(at + 2, elements[at + 1]);

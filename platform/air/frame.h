@@ -163,10 +163,10 @@ inline u16 getNet16(std::span<const u8> bytes, std::size_t at)
     return bytes.size() < at + 2 ? u16{0} : u16(bytes[at] << 8 | bytes[at + 1]);
 }
 
-// addElement appends an information element. findElementBody returns the body of the first element with this id, or an
+// addElement appends an information element. element returns the body of the first element with this id, or an
 // empty span if there is none.
 void addElement(Bytes &, u8 id, std::span<const u8> body);
-std::span<const u8> findElementBody(std::span<const u8> elements, u8 id);
+std::span<const u8> element(std::span<const u8> elements, u8 id);
 bool hasElement(std::span<const u8> elements, u8 id);
 
 std::string formatWidth(const Width &); // returns text such as "42/2": 80 MHz around channel 42

@@ -369,7 +369,7 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
     u16 status = quirks.refuses_authentication;
     if (!status && algorithm != (net.wep_shared ? 1 : 0))
         status = WRONG_ALGORITHM;
-    const auto challenge = findElementBody(std::span(text).subspan(std::min<std::size_t>(text.size(), 6)), CHALLENGE);
+    const auto challenge = element(std::span(text).subspan(std::min<std::size_t>(text.size(), 6)), CHALLENGE);
     if (!status && algorithm && number != 1 &&
         (its.challenge.empty() ||
          !std::equal(challenge.begin(), challenge.end(), its.challenge.begin(), its.challenge.end())))
@@ -400,7 +400,7 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
 // Returns 0, or the status code with which the access point refuses the request.
 u16 RootAp::negotiateAssociation(Client &its, std::span<const u8> wanted) const
 {
-    if (air::findElementBody(wanted, RATES).empty())
+    if (air::element(wanted, RATES).empty())
         return NO_BASIC_RATES;
     const auto element = findSecurityElement(wanted, true), wpa = findSecurityElement(wanted, false);
     its.uses_wps = element.empty() && wpa.empty() && !findVendorElement(wanted, WPS).empty();

@@ -116,7 +116,7 @@ void Station::probeNextChannel()
 // Begins to authenticate with the sender of a beacon or probe response, if the station looks for its SSID.
 void Station::joinMatchingAp(const Frame &frame)
 {
-    const auto name = findElementBody(getBeaconElements(frame), SSID);
+    const auto name = element(getBeaconElements(frame), SSID);
     if (now != State::Seeking || std::string(name.begin(), name.end()) != ssid)
         return;
     ap = frame.address(2);
@@ -206,7 +206,7 @@ void Station::handleAuthResponse(const Frame &frame)
     const u16 sequence = get16(body, 2), result = get16(body, 4);
     if (result)
         return failJoinAttempt(result);
-    const auto text = findElementBody(body.subspan(6), CHALLENGE);
+    const auto text = element(body.subspan(6), CHALLENGE);
     if (sequence == 2 && !text.empty()) {
         challenge.assign(text.begin(), text.end());
         tries = 0;
@@ -224,7 +224,7 @@ bool Station::scheduleDelayedRetry(u16 result, std::span<const u8> body)
     constexpr u16 later = 30;
     constexpr u8 interval_element = 56, until_asked_again = 3;
     const auto interval =
-        result == later && body.size() > 6 ? findElementBody(body.subspan(6), interval_element) : body.first(0);
+        result == later && body.size() > 6 ? element(body.subspan(6), interval_element) : body.first(0);
     if (interval.size() < 5 || interval[0] != until_asked_again || status == later)
         return false;
     status = later;
@@ -687,7 +687,7 @@ void Station::sendPsPoll()
 // unless all categories use U-APSD. So the station triggers a U-APSD service period after each beacon.
 void Station::respondToTim(const Frame &beacon)
 {
-    const auto map = findElementBody(getBeaconElements(beacon), TIM);
+    const auto map = element(getBeaconElements(beacon), TIM);
     if (now != State::Associated || map.size() < 4)
         return;
     const u32 first = map[2] & 0xFE, byte = aid / 8;
@@ -724,7 +724,7 @@ void Station::followChannelSwitch(const Frame &beacon)
 {
     constexpr u64 beacon_us = 102'400;
     moving = false;
-    const auto where = findElementBody(getBeaconElements(beacon), CHANNEL_SWITCH);
+    const auto where = element(getBeaconElements(beacon), CHANNEL_SWITCH);
     if (!behaviour.follows || now != State::Associated || where.size() < 3)
         return;
     moving = true;

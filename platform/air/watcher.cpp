@@ -21,8 +21,8 @@ void Watcher::checkBeacon(const Frame &frame)
 {
     constexpr u8 DS_PARAMETER = 3, HT_OPERATION = 61, VHT_OPERATION = 192;
     const auto elements = std::span(frame.bytes).subspan(std::min<std::size_t>(frame.bytes.size(), 36));
-    const auto ds = findElementBody(elements, DS_PARAMETER), ht = findElementBody(elements, HT_OPERATION),
-               vht = findElementBody(elements, VHT_OPERATION);
+    const auto ds = element(elements, DS_PARAMETER), ht = element(elements, HT_OPERATION),
+               vht = element(elements, VHT_OPERATION);
     if ((!ds.empty() && ds[0] != frame.channel) || (!ht.empty() && ht[0] != frame.channel))
         reportViolation(frame, "its beacon names another channel");
     const Width promised = announcedWidth(frame.channel, ht, vht);

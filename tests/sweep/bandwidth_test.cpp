@@ -140,8 +140,8 @@ class BandwidthScenario : public Testbed {
         air.tap = [&](const Frame &frame) {
             if (frame.kind() == BEACON) {
                 const auto elements = std::span(frame.bytes).subspan(36);
-                announced[frame.address(2)] = announcedWidth(frame.channel, findElementBody(elements, HT_OPERATION_ID),
-                                                             findElementBody(elements, VHT_OPERATION_ID))
+                announced[frame.address(2)] = announcedWidth(frame.channel, element(elements, HT_OPERATION_ID),
+                                                             element(elements, VHT_OPERATION_ID))
                                                   .bandwidth;
             } else if (frame.carriesData()) {
                 u32 &widest = sent[frame.isGroupFrame() ? frame.address(2) : frame.address(1)];
@@ -169,7 +169,7 @@ class BandwidthScenario : public Testbed {
             const RootAp::Client *link = (band ? high : low).client(stack(kLinks[band]).address());
             EXPECT_TRUE(link) << kLinks[band] << '\n' << done;
             const bool supports_40_mhz =
-                link && !findElementBody(link->elements, 45).empty() && findElementBody(link->elements, 45)[0] & 0x02;
+                link && !element(link->elements, 45).empty() && element(link->elements, 45)[0] & 0x02;
             EXPECT_LE(supports_40_mhz, qchip.state.bands[band].bandwidth > 0) << kLinks[band] << " promises it\n"
                                                                               << done;
             all += std::string(kLinks[band]) + ' ' + std::to_string(sent[kRoots[band]]) + ' ';

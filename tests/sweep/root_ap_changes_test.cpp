@@ -151,9 +151,9 @@ class RootApScenario : public Testbed {
             return;
         if (frame.kind() == BEACON) {
             const auto elements = std::span(frame.bytes).subspan(36);
-            announced[from] = announcedWidth(frame.channel, findElementBody(elements, HT_OPERATION_ID),
-                                             findElementBody(elements, VHT_OPERATION_ID))
-                                  .bandwidth;
+            announced[from] =
+                announcedWidth(frame.channel, element(elements, HT_OPERATION_ID), element(elements, VHT_OPERATION_ID))
+                    .bandwidth;
             EXPECT_LE(announced[from], frame.tuned.bandwidth) << name(from) << " promises it" << event_log;
         }
         if (!frame.carriesData())
@@ -214,7 +214,7 @@ class RootApScenario : public Testbed {
             }
             EXPECT_EQ("", mute) << "over " << side.there.device << event_log;
             const RootAp::Client *link = side.there.ap.client(stack(side.there.device).address());
-            const auto ht = link ? findElementBody(link->elements, HT_CAPABILITIES_ID) : std::span<const u8>{};
+            const auto ht = link ? element(link->elements, HT_CAPABILITIES_ID) : std::span<const u8>{};
             const u32 band = &side != sides;
             EXPECT_LE(!ht.empty() && ht[0] & 0x02, qchip.state.bands[band].bandwidth > 0)
                 << side.there.device << " promises it" << event_log;

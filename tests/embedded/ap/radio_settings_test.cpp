@@ -36,7 +36,7 @@ struct TwoNetworks : Testbed {
         const auto &beacon = qchip.firmware->asked.beacons[pAd->ApCfg.MBSSID[bss].wdev.OmacIdx];
         std::set<u8> rates;
         for (const u8 id : {u8{1}, u8{50}})
-            for (const u8 rate : air::findElementBody(std::span<const u8>(beacon.frame).subspan(elements_at), id))
+            for (const u8 rate : air::element(std::span<const u8>(beacon.frame).subspan(elements_at), id))
                 if (rate & 0x80)
                     rates.insert(rate & 0x7F);
         return rates;
@@ -108,7 +108,6 @@ TEST(Protection, NeighbourApOnOtherRadioIsIgnored)
     ASSERT_TRUE(phone.join("two"));
     testbed.wait(3000);
     const air::Bytes &own = phone.beacons[testbed.stack("vn0").address()].bytes;
-    EXPECT_EQ(0, air::findElementBody(std::span(own).subspan(elements_at), 42)[0]);
-    EXPECT_TRUE(air::findElementBody(std::span(own).subspan(elements_at), 61)[2] & 0x04)
-        << "the first one without greenfield";
+    EXPECT_EQ(0, air::element(std::span(own).subspan(elements_at), 42)[0]);
+    EXPECT_TRUE(air::element(std::span(own).subspan(elements_at), 61)[2] & 0x04) << "the first one without greenfield";
 }

@@ -64,7 +64,7 @@ TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
     for (const MBSS_ENTRY &bss : std::span(testbed.pAd->ApCfg.MBSSID).first(2)) {
         const std::span<const u8> beacon = testbed.qchip.firmware->asked.beacons[bss.wdev.OmacIdx].frame;
         ASSERT_LT(elements_at, beacon.size());
-        const auto operation = air::findElementBody(beacon.subspan(elements_at), ht_operation);
+        const auto operation = air::element(beacon.subspan(elements_at), ht_operation);
         ASSERT_LT(1u, operation.size());
         EXPECT_EQ(side, operation[1] & 3) << bss.Ssid;
     }
@@ -122,7 +122,7 @@ struct TwoNetworks : Testbed {
         air.tap = [&](const air::Frame &frame) {
             if (frame.kind() != air::BEACON || frame.address(2) != bssid)
                 return;
-            const auto operation = air::findElementBody(std::span(frame.bytes).subspan(36), 61);
+            const auto operation = air::element(std::span(frame.bytes).subspan(36), 61);
             promised = operation[0] + ((operation[1] & 3) == 1 ? 2 : -2);
         };
         wait(300);
@@ -276,7 +276,7 @@ TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)
             c.after(testbed);
         const air::RootAp::Client *link = testbed.root.client(testbed.up.address());
         ASSERT_TRUE(link);
-        const bool supports_40_mhz = air::findElementBody(link->elements, 45)[0] & 0x02;
+        const bool supports_40_mhz = air::element(link->elements, 45)[0] & 0x02;
         EXPECT_EQ(c.promises, supports_40_mhz);
         EXPECT_EQ(supports_40_mhz, testbed.qchip.state.bands[0].bandwidth > 0);
     }

@@ -173,7 +173,7 @@ TEST(TpcReport, ChannelSwitchOnOtherBandDoesNotChangeTxPower)
     std::set<u8> told;
     testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.tuned && frame.kind() == air::BEACON && frame.channel == 36)
-            if (const auto report = air::findElementBody(frame.body().subspan(12), tpc_report); !report.empty())
+            if (const auto report = air::element(frame.body().subspan(12), tpc_report); !report.empty())
                 told.insert(report[0]);
     };
     ASSERT_EQ(0, testbed.open("vn0"));

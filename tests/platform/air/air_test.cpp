@@ -181,8 +181,8 @@ TEST(Air, BeaconsCountDownDtimAndCsa)
     u64 stamp = 0;
     phone.onFrame = [&](const air::Frame &beacon) {
         const auto elements = beacon.body().subspan(12);
-        dtim.push_back(air::findElementBody(elements, 5)[0]);
-        csa.push_back(air::findElementBody(elements, 37)[2]);
+        dtim.push_back(air::element(elements, 5)[0]);
+        csa.push_back(air::element(elements, 37)[2]);
         stamp = air::get16(beacon.bytes, 24) | u64(air::get16(beacon.bytes, 26)) << 16;
     };
     ap.chip.read(0x24810); // clears the beacon counter, which begins with a random value

@@ -138,7 +138,7 @@ TEST(AutoChannel, SelectionCompletesAnnouncedChannelSwitchFirst)
     u32 late = 0;
     testbed.air.tap = [&](const air::Frame &frame) {
         late += frame.tuned && frame.kind() == air::BEACON && kern::now_us() - begin > 2 * SECOND &&
-                !air::findElementBody(frame.body().subspan(12), moves).empty();
+                !air::element(frame.body().subspan(12), moves).empty();
     };
     ASSERT_EQ(0, testbed.set("vn0", "Channel=100")); // the switch is announced for a second
     testbed.wait(20);

@@ -23,7 +23,7 @@ struct LoadElement {
 LoadElement readBssLoadElement(Station &joined)
 {
     constexpr u8 bss_load = 11;
-    const auto body = air::findElementBody(joined.apElements(), bss_load);
+    const auto body = air::element(joined.apElements(), bss_load);
     EXPECT_EQ(5u, body.size());
     return body.size() == 5 ? LoadElement{u32(body[0] | body[1] << 8), body[2], u32(body[3] | body[4] << 8)}
                             : LoadElement{};
@@ -69,8 +69,7 @@ TEST(ChannelLoad, AlarmIsRaisedAfterTenBusyBeacons)
         u32 wide = 0; // beacons that announce 40 MHz: an alarm narrows the BSS to 20 MHz
         testbed.air.tap = [&](const air::Frame &frame) {
             constexpr u8 ht_operation = 61;
-            wide +=
-                frame.kind() == air::BEACON && air::findElementBody(frame.body().subspan(12), ht_operation)[1] & 0x04;
+            wide += frame.kind() == air::BEACON && air::element(frame.body().subspan(12), ht_operation)[1] & 0x04;
         };
         testbed.air.busy[1] = busy;
         testbed.wait(5000);

@@ -146,9 +146,8 @@ TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
         testbed.air.tap = [&](const air::Frame &frame) {
             if (frame.address(2) != testbed.stack("vn0").address())
                 return;
-            const auto operation = frame.kind() == air::BEACON
-                                       ? air::findElementBody(frame.body().subspan(12), HT_OPERATION)
-                                       : std::span<const u8>{};
+            const auto operation = frame.kind() == air::BEACON ? air::element(frame.body().subspan(12), HT_OPERATION)
+                                                               : std::span<const u8>{};
             wrong_beacons += !operation.empty() && operation[0] != frame.channel;
             on_closed += frame.channel == 52;
         };

@@ -275,6 +275,6 @@ TEST_F(ApIoctl, NewSsidReachesBeacon)
     Station &phone = station("phone");
     ASSERT_TRUE(phone.join("new"));
     wait(300);
-    const auto name = air::findElementBody(std::span(phone.beacons[stack("vn0").address()].bytes).subspan(36), 0);
+    const auto name = air::element(std::span(phone.beacons[stack("vn0").address()].bytes).subspan(36), 0);
     EXPECT_EQ("new", std::string(name.begin(), name.end()));
 }

@@ -58,7 +58,7 @@ TEST_F(BandCapabilities, RxStreamsAreSetPerBand)
     const auto streams = [this](const char *network) {
         constexpr u8 ht_capability = 45;
         EXPECT_TRUE(phone.join(network));
-        const auto ht = air::findElementBody(phone.apElements(), ht_capability);
+        const auto ht = air::element(phone.apElements(), ht_capability);
         phone.leave();
         return ht.size() < 5 ? 0 : 1 + (ht[4] != 0);
     };

@@ -18,7 +18,7 @@ Bytes beaconElement(OneCard &card, u32 bss, u8 id)
     constexpr std::size_t in_front = 32 + 24 + 12; // length of the descriptor, the 802.11 header and the fixed fields
     const std::span<const u8> frame =
         card.qchip.firmware->asked.beacons[card.pAd->ApCfg.MBSSID[bss].wdev.OmacIdx].frame;
-    const auto found = air::findElementBody(frame.subspan(std::min(in_front, frame.size())), id);
+    const auto found = air::element(frame.subspan(std::min(in_front, frame.size())), id);
     return {found.begin(), found.end()};
 }
 

@@ -38,9 +38,9 @@ struct BeaconTestbed : Testbed {
             if (frame.kind() != air::BEACON)
                 return;
             const auto elements = std::span(frame.bytes).subspan(ELEMENTS);
-            const auto name = air::findElementBody(elements, SSID);
-            const air::Width width = air::announcedWidth(frame.channel, air::findElementBody(elements, HT_OPERATION),
-                                                         air::findElementBody(elements, VHT_OPERATION));
+            const auto name = air::element(elements, SSID);
+            const air::Width width = air::announcedWidth(frame.channel, air::element(elements, HT_OPERATION),
+                                                         air::element(elements, VHT_OPERATION));
             all.insert(std::string(name.begin(), name.end()) + " " + std::to_string(frame.channel) + "/" +
                        air::formatWidth(width) + (hasWmm(elements) ? " wmm" : "") +
                        (frame.bytes.at(CAPABILITIES + 1) & SPECTRUM_MANAGEMENT ? " spectrum" : ""));

@@ -291,7 +291,7 @@ TEST_F(SpectrumMgmt, TxPowerFollowsConstraintAndCellLimit)
     }
     wait(300);
     const std::span<const u8> beacon = phone.beacons[phone.accessPoint()].body();
-    EXPECT_EQ(1, air::findElementBody(beacon.subspan(12), 32)[0]) << "the stations hear of it";
+    EXPECT_EQ(1, air::element(beacon.subspan(12), 32)[0]) << "the stations hear of it";
 
     EXPECT_EQ(0, set("vn0", "TxPower=80"));
     const struct {

@@ -58,8 +58,8 @@ Widths widthsOfGroupFrames(Testbed &testbed, const char *device)
 u8 widthAnnouncedTo(const Station &phone)
 {
     constexpr u8 ht_operation = 61, vht_operation = 192;
-    return announcedWidth(phone.channel(), findElementBody(phone.apElements(), ht_operation),
-                          findElementBody(phone.apElements(), vht_operation))
+    return announcedWidth(phone.channel(), element(phone.apElements(), ht_operation),
+                          element(phone.apElements(), vht_operation))
         .bandwidth;
 }
 
@@ -268,8 +268,7 @@ struct BssBesideLink : RootApTestbed {
             if (frame.kind() != BEACON || frame.address(2) != own)
                 return;
             const auto elements = frame.body().subspan(12);
-            early_width_beacons +=
-                hasElement(elements, channel_switch) && findElementBody(elements, ht_operation)[1] & 0x04;
+            early_width_beacons += hasElement(elements, channel_switch) && element(elements, ht_operation)[1] & 0x04;
         };
     }
     ~BssBesideLink()
@@ -567,7 +566,7 @@ TEST(ChannelWidths, ChipWithoutVhtOffersNoVht)
             if (frame.address(2) == OTHER || (!is_beacon && frame.kind() != ASSOCIATION_REQUEST))
                 return;
             (is_beacon ? beacons : requests)++;
-            with_vht += !findElementBody(frame.body().subspan(is_beacon ? 12 : 4), vht_capability).empty();
+            with_vht += !element(frame.body().subspan(is_beacon ? 12 : 4), vht_capability).empty();
         };
         for (const char *device : {"vn0", "vn1", c.link})
             ASSERT_EQ(0, testbed.open(device));

@@ -40,7 +40,7 @@ struct TestbedWithBandProfiles : Testbed {
     std::string ssidOnAir(const std::string &device)
     {
         const air::Bytes said = receiveBeaconElements(device);
-        const auto name = air::findElementBody(said, 0);
+        const auto name = air::element(said, 0);
         return {name.begin(), name.end()};
     }
 };
@@ -79,11 +79,11 @@ TEST(BandProfilesOnAir, EachBandUsesChannelRatesAndWpsOfItsFile)
         "SSID1=two\nWirelessMode=9\nChannel=6\nHT_EXTCHA=0\nHT_BSSCoexistence=0\nBasicRate=15\n"
         "WscConfMode=7\n");
     const air::Bytes two = testbed.receiveBeaconElements("vnx0"), five = testbed.receiveBeaconElements("vn0");
-    const auto operation = air::findElementBody(two, ht_operation);
+    const auto operation = air::element(two, ht_operation);
     ASSERT_LT(1u, operation.size());
     EXPECT_EQ((std::pair{6, +below}), (std::pair{+operation[0], operation[1] & 3}));
     std::vector<int> rates; // rates that each station must support (basic rates), in units of 500 kbit/s
-    for (const u8 rate : air::findElementBody(two, supported))
+    for (const u8 rate : air::element(two, supported))
         if (rate & demanded)
             rates.push_back(rate & ~demanded);
     EXPECT_EQ((std::vector{2, 4, 11, 22}), rates) << "also those with 802.11b alone";

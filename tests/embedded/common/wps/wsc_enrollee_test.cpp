@@ -209,8 +209,9 @@ TEST(WpsEnrollee, RegistrarDoesNotExtendPbcWindow)
         WpsTestbed testbed;
         testbed.startPushButton();
         testbed.wait(100'000);
-        EXPECT_EQ(0, WpsDaemon(testbed, "vn0")
-                         .sendIoctl(WpsDaemon::SELECTED_REGISTRAR, parseHex("10 4A 00 01 10") + parseHex(said)));
+        EXPECT_EQ(
+            0,
+            WpsDaemon(testbed, "vn0").set(WpsDaemon::SELECTED_REGISTRAR, parseHex("10 4A 00 01 10") + parseHex(said)));
         testbed.wait(100'000);
         EXPECT_FALSE(air::joinByWps(testbed.station("neighbour"), "ci")) << said;
     }

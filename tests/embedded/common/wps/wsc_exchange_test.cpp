@@ -173,7 +173,7 @@ TEST_F(WpsExchange, NewSettingsApplyDespiteNewWindowOrClosedInterface)
 
     reconfigure_bss("first", "next");
     WpsDaemon daemon(*this, "vn0");
-    EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::WRITE_FILE, "/p.xml"));
+    EXPECT_EQ(0, daemon.set(WpsDaemon::WRITE_FILE, "/p.xml"));
     wait(5000);
     EXPECT_TRUE(joinNetworkWithKey("phone", "next", "a new passphrase"));
 

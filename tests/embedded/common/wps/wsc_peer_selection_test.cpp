@@ -47,7 +47,7 @@ TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
     WpsDaemon daemon(testbed, "vn0");
     WpsPeer laptop = make_external_registrar();
     for (u32 i = 0; i < 2; i++) {
-        EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
         testbed.wait(5000);
     }
     EXPECT_TRUE(testbed.runWpsEnrollee("early", WpsTestbed::PIN, 99, 1000).receivedMessages.empty())
@@ -77,7 +77,7 @@ TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
             testbed.wait(20'000);
         }
         testbed.runWpsEnrollee("tv", "22222220", 99, 1000);
-        EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
         testbed.wait(21'000);
         testbed.runWpsEnrollee("tv", "22222220", 99, 1000);
         Station phone{testbed.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
@@ -102,11 +102,11 @@ TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
         WpsDaemon daemon(testbed, "vn0");
         testbed.startPushButton();
         if (!has_begun)
-            daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
+            daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
         testbed.loseFrameOnce(parseHex("10 22 00 01 07"));
         const WpsPeer &guest = testbed.runWpsEnrollee("guest", "");
         EXPECT_FALSE(guest.finished);
-        EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
         testbed.wait(10'000);
         EXPECT_TRUE(guest.finished);
     }
@@ -341,13 +341,13 @@ TEST(WpsPeerSelection, BeaconAnnouncesWindowDespiteLockOrSilentStation)
         if (is_button)
             testbed.startPushButton();
         else
-            EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY));
+            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY));
         if (deed == FALLS_SILENT)
             testbed.runWpsEnrollee("stranger", "", 1, 20'000);
         else if (deed == IS_LOCKED)
             testbed.runSetCommands({"WscSetupLock=1"});
         else
-            EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, deed == GIVES_UP ? NOT_READY : READY));
+            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, deed == GIVES_UP ? NOT_READY : READY));
         Station &ear = testbed.station("ear");
         ear.tuneTo(testbed.qchip.state.bands[0].control_channel);
         testbed.wait(250);
@@ -367,7 +367,7 @@ TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
         WpsDaemon daemon(testbed, "vn0");
         const Bytes by_button = parseHex("10 41 00 01 01 10 12 00 02 00 04");
         const auto select = [&] {
-            EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, parseHex("10 4A 00 01 10") + by_button));
+            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, parseHex("10 4A 00 01 10") + by_button));
         };
         if (when == BEFORE_HIM)
             select();
@@ -391,7 +391,7 @@ TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
         ear.tuneTo(testbed.qchip.state.bands[0].control_channel);
         testbed.wait(250);
         EXPECT_TRUE(WpsTestbed::contains(ear.beacons[testbed.stack("vn0").address()].bytes, by_button));
-        EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, NOT_READY));
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, NOT_READY));
         testbed.wait(121'000);
         EXPECT_FALSE(announcesRegistrar(testbed.wsc)) << "the stranger's run is over, too";
     }

@@ -302,18 +302,18 @@ TEST(WpsXmlFile, DaemonImportsFileIntoUnconfiguredBssOnly)
         "WscConfMode=7;5\nWscConfStatus=2;1\n");
     testbed.open("vn1");
     WpsDaemon old(testbed, "vn0"), fresh(testbed, "vn1");
-    EXPECT_EQ(-T_EINVAL, old.sendIoctl(WpsDaemon::READ_FILE, "/p.xml")) << "it has settings";
-    EXPECT_EQ(-T_EINVAL, fresh.sendIoctl(WpsDaemon::WRITE_FILE, "/p.xml")) << "it has none";
-    EXPECT_EQ(-T_EINVAL, fresh.sendIoctl(WpsDaemon::READ_FILE, "/p.xml")) << "there is no file";
-    EXPECT_EQ(0, old.sendIoctl(WpsDaemon::WRITE_FILE, "/p.xml"));
-    EXPECT_EQ(0, fresh.sendIoctl(WpsDaemon::READ_FILE, "/p.xml"));
+    EXPECT_EQ(-T_EINVAL, old.set(WpsDaemon::READ_FILE, "/p.xml")) << "it has settings";
+    EXPECT_EQ(-T_EINVAL, fresh.set(WpsDaemon::WRITE_FILE, "/p.xml")) << "it has none";
+    EXPECT_EQ(-T_EINVAL, fresh.set(WpsDaemon::READ_FILE, "/p.xml")) << "there is no file";
+    EXPECT_EQ(0, old.set(WpsDaemon::WRITE_FILE, "/p.xml"));
+    EXPECT_EQ(0, fresh.set(WpsDaemon::READ_FILE, "/p.xml"));
     testbed.wait(100);
     EXPECT_EQ(AKM_WPA2PSK, testbed.sec(1).AuthMode) << "it is on the air";
     EXPECT_NE(std::string::npos, testbed.readTextFile().find("\nWscConfStatus=2;2\n")) << testbed.readTextFile();
 
     const air::Bytes ready{0x10, 0x41, 0, 1, 1, 0x10, 0x12, 0, 2, 0, 4};
-    EXPECT_EQ(0, old.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, ready));
-    EXPECT_EQ(0, fresh.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_EQ(0, old.set(WpsDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_EQ(0, fresh.set(WpsDaemon::SELECTED_REGISTRAR, ready));
     EXPECT_TRUE(announcesRegistrar(testbed.prepareWscControl(0)));
     EXPECT_FALSE(announcesRegistrar(testbed.prepareWscControl(1))) << "it relays for nobody";
     testbed.wait(121'000);
@@ -330,7 +330,7 @@ TEST(WpsXmlFile, ImportConfiguresBothBands)
         << "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
            "<encryption>AES</encryption><networkKey>a new passphrase</networkKey>";
     for (const char *device : {"vn0", "vn1"})
-        EXPECT_EQ(0, WpsDaemon(testbed, device).sendIoctl(WpsDaemon::READ_FILE, "/new.xml")) << device;
+        EXPECT_EQ(0, WpsDaemon(testbed, device).set(WpsDaemon::READ_FILE, "/new.xml")) << device;
     testbed.wait(1000);
     for (const u8 channel : {6, 36}) {
         testbed.station("tv").behaviour.channels = {channel};
