@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Profiles of the first, second and third card, from which the driver reads its settings.
+// Profiles that the driver reads for its first, second and third card.
 constexpr const char *kProfiles[] = {
     "etc/wireless/VS5460/VS5460.dat",
     "etc/wireless/oVex/oVex_ap.dat",

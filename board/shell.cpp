@@ -138,7 +138,7 @@ void Shell::run(const std::string &line)
     }
     if (words.size() - 1 < command->least || words.size() - 1 > command->most) {
         wrongUse(words[0]);
-        // These commands accept names and passphrases, which may contain blanks.
+        // The commands "station" and "neighbour" accept names and passphrases, which may contain blanks.
         if (command->most > 2 && words.size() - 1 > command->most)
             fail("quote what has blanks in it, as in 'open sesame'");
         return;

@@ -1,6 +1,6 @@
-// RootAp: a simulated access point that stations can join, and the client links of the card with their repeater
-// clients. It supports open networks, WEP, WPA and WPA2. Each client has an entry in `clients`, by its MAC address.
-// `refused` lists what was wrong with the frames of clients.
+// RootAp: a simulated access point for stations, and for the client links of the card with their repeater clients. It
+// supports open networks, WEP, WPA and WPA2. Each client has an entry in `clients`, by its MAC address. `refused` lists
+// what was wrong with the frames of clients.
 //
 //     air::RootAp next_door(air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door", .passphrase = "open sesame"});
 //     next_door.sendMessage(client, "hello");
@@ -76,7 +76,8 @@ class RootAp final : public AccessPoint {
     // these clients have confirmed it. Does nothing without WPA or WPA2.
     void changeGroupKey();
     void restartFourWayHandshake(const Address &); // replaces the client's pairwise key while the link is in use
-    void startSaQuery(const Address &);            // removes the client if it answers no SA query
+    // Sends any management frame. False: the frame is unicast and was not acknowledged, or the access point is silent.
+    void startSaQuery(const Address &);
     bool sendAddbaRequest(const Address &, u8 tid, u8 window = 64);
     // Sends any management frame. True: acknowledged.
     bool sendManagement(const Address &, u8 kind, std::span<const u8> body);
@@ -144,7 +145,7 @@ class RootAp final : public AccessPoint {
     void handleData(const Address &, Client *, const Frame &);
     void bridgeFrame(std::span<const u8> ethernet);
 
-    // sends the message up to four times, until the client answers. Then removes a silent client
+    // sends the message up to four times, and deauthenticates a client that answers none of them
     void sendKeyMessage(const Address &, u8 message);
     void sendKeyMessageOrDeauth(const Address &, u32 step);
     Bytes buildKeyMessage(Client &, u8 number);
@@ -155,7 +156,8 @@ class RootAp final : public AccessPoint {
     void activateConfirmedGroupKey();
 
     Network net;
-    Key group, next_group, integrity; // next_group: used once all clients have confirmed it; integrity: key for BIP
+    // next_group: replaces `group` once all clients have confirmed it; integrity: key for BIP
+    Key group, next_group, integrity;
     u64 group_number = 0;
     u32 steps = 0;
     u16 last_aid = 0;

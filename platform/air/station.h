@@ -139,7 +139,7 @@ class Station final : public Listener {
         u64 beacons = 0;
     } counted;
     std::map<Address, Frame> beacons; // by access point: its last beacon
-    // called for each intact frame on the station's channel, before the station handles the frame
+    // called for each intact frame of at least 24 bytes on the station's channel, before the station handles the frame
     std::function<void(const Frame &)> onFrame;
 
     // --- keys: once `pairwise` is set, the station encrypts its data frames --------------------------------------------

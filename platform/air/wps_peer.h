@@ -1,6 +1,7 @@
-// WpsPeer: a simulated enrollee or registrar for WPS, in a station or an access point. It exchanges the messages M1 to
-// M8 with a peer that has the same PIN or whose button was pushed, too, and sends or receives the credential of a
-// network. It uses the cryptography of libcrypto. If an exchange fails, `refused` and `error` contain the reason.
+// WpsPeer: a simulated enrollee or registrar for WPS, in a station or an access point. By the messages M1 to M8, it
+// checks that the other peer has the same PIN, and sends or receives the credential of a network. For push button, the
+// PIN is eight zeros. The cryptography is that of libcrypto. If an exchange fails, `refused` and `error` contain the
+// reason.
 //
 //     joinByWps(phone, "ci");              by push button; then joins the network with the key that it received
 //     joinByWps(phone, "ci", "12345670");  the same with a PIN
