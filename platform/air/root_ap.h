@@ -76,10 +76,10 @@ class RootAp final : public AccessPoint {
     // these clients have confirmed it. Does nothing without WPA or WPA2.
     void changeGroupKey();
     void restartFourWayHandshake(const Address &); // replaces the client's pairwise key while the link is in use
-    // Sends any management frame. False: the frame is unicast and was not acknowledged, or the access point is silent.
+    // removes the client if it answers no SA query
     void startSaQuery(const Address &);
     bool sendAddbaRequest(const Address &, u8 tid, u8 window = 64);
-    // Sends any management frame. True: acknowledged.
+    // Sends any management frame. False: the frame is unicast and was not acknowledged, or the access point is silent.
     bool sendManagement(const Address &, u8 kind, std::span<const u8> body);
 
     // --- data ----------------------------------------------------------------------------------------------------
