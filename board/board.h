@@ -8,11 +8,12 @@
 
 struct BoardOptions {
     std::string root;    // folder with the board's file system; empty: a temporary one, deleted with the board
-    std::string profile; // lines added to the profile of the temporary file system: "Channel=40\nHideSSID=1\n"
+    std::string profile; // lines added to the profiles in the temporary file system: "Channel=40\nHideSSID=1\n"
     int cards = 1;
-    int debug = -1;       // DebugLevel of the driver; -1: the driver's default
-    u64 seed = 1;         // seed of the kernel's random numbers; 0: random bytes of the machine
-    bool shuffle = false; // interrupts and softirqs also come at other permitted moments, chosen by the seed
+    int debug = -1; // DebugLevel of the driver; -1: the driver's default
+    u64 seed = 1;   // seed of the kernel's random numbers; 0: random bytes of the machine
+    // True: interrupts and softirqs also come at other moments that a real CPU allows, chosen by the seed
+    bool shuffle = false;
     bool load_driver = true;
     std::function<void(std::string_view)> console;
     // Called for each card before it is created. May change the card's options.

@@ -63,7 +63,7 @@ static std::optional<Arguments> parse_board_arguments(int count, char **argument
 }
 
 // Makes Ctrl+C and termination signals end the command input. The board then shuts down in order, and deletes its
-// temporary file system. A second Ctrl+C ends the program at once.
+// temporary file system. A second Ctrl+C ends the program at once. SIGPIPE is ignored.
 static void install_signal_handlers()
 {
     static const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);

@@ -138,7 +138,7 @@ void Shell::run(const std::string &line)
     }
     if (words.size() - 1 < command->least || words.size() - 1 > command->most) {
         wrongUse(words[0]);
-        // These commands accept names and passphrases, which may contain blanks.
+        // The commands "station" and "neighbour" accept names and passphrases, which may contain blanks.
         if (command->most > 2 && words.size() - 1 > command->most)
             fail("quote what has blanks in it, as in 'open sesame'");
         return;
@@ -232,7 +232,7 @@ void Shell::iwpriv(const Words &words)
     const std::size_t before = kernel.log.size();
     const PrivateAnswer answer = ::iwpriv(kernel, device, words[2], text);
     const bool answers = words[2] != "set" || is_query_command(text) || answer.result < 0;
-    // After a successful "set", only warnings are printed, not the log of each step.
+    // After a successful "set" that changes a setting, only warnings are printed, not the log of each step.
     const auto matters = [&](const LogLine &line) {
         const bool warns = line.level == 2 && is_configuration_log(line);
         return answers ? line.level <= 1 : warns && line.text.find_first_not_of(' ') != std::string::npos;
@@ -441,8 +441,8 @@ void Shell::ping(air::Station &station)
     out << device << " answered " << station.name() << " after " << (now_us() - start) / 1000.0 << " ms\n";
 }
 
-// Forwards frames between the network devices, as a router does. A frame that one device received for others is sent by
-// all the other devices.
+// Forwards frames between the network devices that are up, as a router does. A frame that one device received for
+// others is sent by all the other devices. EAPOL frames are not forwarded.
 void Shell::bridge()
 {
     std::vector<std::string> up;

@@ -16,8 +16,8 @@ class Shell {
     void run(const std::string &line); // runs one command; "#" starts a comment
     void run(std::istream &, bool prompt);
     bool failed() const { return any_failed; } // True: a command has failed since the start
-    // True: after iwpriv, prints the driver's log lines that belong to the answer. main() sets this unless the whole
-    // log is printed here.
+    // True: after iwpriv, prints the driver's log lines that belong to the answer. main() sets this, unless the whole
+    // log is printed on the standard output anyway.
     bool prints_driver_log = false;
     // Returns the keywords of the module's private command "set" or "show". Not set: the keywords are unknown.
     std::function<Keywords(const std::string &command)> keywords;

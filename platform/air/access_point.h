@@ -6,7 +6,8 @@
 
 namespace air {
 
-// Returns a beacon frame: beacon interval 100, then the elements for SSID, rates and channel, then more_elements.
+// Returns a beacon frame with a beacon interval of 100, the elements for SSID, rates and channel, and then
+// more_elements.
 Bytes makeBeacon(const Address &, const std::string &ssid, u8 channel, std::span<const u8> more_elements = {});
 
 class AccessPoint : public Listener {

@@ -43,7 +43,7 @@ Bytes buildRadiotapHeader(const Frame &frame)
 {
     const Rate &rate = frame.rate;
     const bool high = frame.channel > 14, legacy = rate.mode <= OFDM, vht = rate.mode == VHT;
-    const u8 streams = std::max<u8>(rate.streams >> rate.stbc, 1); // with STBC, each stream is sent twice
+    const u8 streams = std::max<u8>(rate.streams >> rate.stbc, 1); // with STBC, rate.streams counts each stream twice
 
     Bytes head(4);
     add32(head, FLAGS | CHANNEL | SIGNAL | (legacy ? RATE : vht ? VHT_RATE : MCS));

@@ -21,8 +21,8 @@ u8 tidOf(const Frame &frame)
 }
 
 // --- CCMP, GCMP and BIP ------------------------------------------------------------------------------------------
-// Returns the additional authenticated data: the header fields that the MIC covers. The Duration field, and all bits
-// that a retransmission may change, are left out.
+// Returns the additional authenticated data: the header fields that the MIC covers. The Duration field, the sequence
+// number, and all bits that a retransmission may change, are left out.
 Bytes buildAad(const Frame &frame)
 {
     constexpr u8 changing = RETRY | POWER_MANAGEMENT | MORE_DATA;
@@ -186,7 +186,8 @@ Bytes computeTkipMic(std::span<const u8> key, const Address &to, const Address &
 }
 
 // Returns the encrypted body with IV, MIC and ICV. key: the temporal key (16 bytes), the MIC key for frames from the
-// access point (8), and the MIC key for frames from the station (8). Fragments get no MIC here: see computeTkipMic().
+// access point (8), and the MIC key for frames from the station (8). Only unfragmented data frames get a MIC here. For
+// fragments, see computeTkipMic().
 Bytes FrameEncryptor::encryptTkip(const Frame &frame, std::span<const u8> key)
 {
     const bool down = frame.flags() & FROM_DS, up = frame.flags() & TO_DS;

@@ -12,7 +12,7 @@ static u8 tidOrNone(const Frame &frame)
     return frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] & 0xF : none;
 }
 
-// Removes the TKIP MIC from the reassembled MSDU. True: the MIC is right.
+// Removes the TKIP MIC from the reassembled MSDU. True: the MIC was right.
 bool DataReassembler::checkAndRemoveTkipMic(const Frame &last, const Key &own)
 {
     Bytes &body = parts.body;

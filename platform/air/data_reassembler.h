@@ -16,7 +16,7 @@ class DataReassembler {
     };
     using Deliver = std::function<void(const Address &to, const Address &from, std::span<const u8> body)>;
     // Calls Deliver for each MSDU that the frame completes. The caller has already compared the frame's key. own: the
-    // receiver's key, which checks the TKIP MIC of a fragmented MSDU.
+    // receiver's key, with which the TKIP MIC of a fragmented MSDU is checked.
     void deliverMsdus(const Frame &, const Key &own, Counted &, const Deliver &);
     void resetReassembly() { newest.clear(), parts = {}; }
 
@@ -33,7 +33,7 @@ class DataReassembler {
 };
 
 // Returns the body of an A-MSDU that contains these Ethernet frames. Each subframe begins with its addresses and
-// length. All but the last are padded to a multiple of four bytes.
+// length. Every subframe but the last is padded to a multiple of four bytes.
 Bytes buildAmsdu(const std::vector<Bytes> &ethernet);
 constexpr u8 QOS_AMSDU_PRESENT = 0x80; // bit of the QoS Control field: the body is an A-MSDU
 

@@ -9,7 +9,7 @@ namespace {
 
 constexpr u8 SNAP[6] = {0xAA, 0xAA, 3, 0, 0, 0};
 
-// Returns the offset of the first element with this id, or elements.size().
+// Returns the offset of the first complete element with this id, or elements.size() if there is none.
 std::size_t findElementOffset(std::span<const u8> elements, u8 id)
 {
     for (std::size_t at = 0; at + 2 <= elements.size(); at += 2u + elements[at + 1])

@@ -16,7 +16,7 @@ using Address = std::array<u8, 6>;
 using Bytes = std::vector<u8>;
 
 constexpr Address BROADCAST_ADDRESS{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-constexpr u16 TEST_ETHERTYPE = 0x88B5; // EtherType for local experiments: frames that carry a text of a test
+constexpr u16 TEST_ETHERTYPE = 0x88B5; // EtherType for local experiments. Tests send texts in frames of this type.
 constexpr u16 EAPOL = 0x888E;
 
 struct Rate {
@@ -43,7 +43,8 @@ enum class Cipher : u8 {
 struct Key {
     Cipher cipher = Cipher::None;
     u8 id = 0;
-    Bytes bytes; // the key itself has length() bytes; TKIP MIC keys or a key for management frames may follow
+    // The first length() bytes are the key itself. TKIP MIC keys or a key for management frames may follow.
+    Bytes bytes;
 
     explicit operator bool() const { return cipher != Cipher::None; }
     std::size_t length() const
@@ -98,7 +99,7 @@ enum Flag : u8 { // bits in the second byte of the header
     ORDER = 0x80,
 };
 
-// Frequency range that a radio occupies. Centres are channel numbers, and a 20 MHz channel spans four of them.
+// Frequency range that a radio occupies. Centres are channel numbers. A 20 MHz channel spans four channel numbers.
 struct Width {
     u8 centre = 0, centre2 = 0; // centre2: centre of the second segment of an 80+80 MHz channel
     u8 bandwidth = 0;           // 0 to 3: 20, 40, 80 and 160 MHz; 6: 80+80 MHz
@@ -107,8 +108,8 @@ struct Width {
     bool coversWidth(const Width &) const;
 };
 
-// The body of a protected frame is plain text here. The frame carries the sender's key, and a receiver accepts the
-// frame only if its own key is the same.
+// The body of a frame with a key is plain text here. A receiver accepts such a frame only if its own key is the same.
+// Encrypted frames of shared-key authentication have no key here: their body is real cipher text.
 struct Frame {
     Bytes bytes; // header and body, without the frame check sequence
     u8 channel = 0;
@@ -169,7 +170,7 @@ void addElement(Bytes &, u8 id, std::span<const u8> body);
 std::span<const u8> element(std::span<const u8> elements, u8 id);
 bool hasElement(std::span<const u8> elements, u8 id);
 
-std::string formatWidth(const Width &); // returns text such as "42/2": 80 MHz around channel 42
+std::string formatWidth(const Width &); // returns text such as "42/2": centre 42, 80 MHz
 std::string formatRate(const Rate &);   // returns text such as "mode 4 MCS 9 x2, width 2"
 
 // Returns the centre and width that an access point announces. ht, vht: bodies of its HT Operation and VHT Operation

@@ -163,8 +163,8 @@ Bytes computeEapolMic(u8 version, std::span<const u8> ptk, std::span<const u8> p
     return mic;
 }
 
-// Encrypts key data with the KEK. AES key wrap needs a multiple of 8 bytes, and at least 16. Shorter data is padded by
-// a vendor-specific element id and zeros.
+// Encrypts key data with the KEK. AES key wrap needs a multiple of 8 bytes, and at least 16. Data of any other length
+// is padded with the id of a vendor-specific element and zeros.
 Bytes encryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv, Bytes keys)
 {
     const auto kek = ptk.subspan(16, 16);

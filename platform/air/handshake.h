@@ -35,10 +35,10 @@ enum At : std::size_t {
 };
 // Returns the descriptor type of EAPOL-Key frames in WPA2 (rsn) or WPA.
 constexpr u8 descriptorOf(bool rsn) { return rsn ? 2 : 254; }
-// Returns the flags of the key information, without its descriptor version and key index.
+// Returns the flags of a Key Information field, without its descriptor version and key index.
 constexpr u16 keyInfoFlags(u16 info) { return info & 0xFFC8; }
-// Returns the flags that a message must have. number: 1 to 4 for the four-way handshake, 5 and 6 for the group key
-// handshake.
+// Returns the flags that the Key Information field of a message must have. number: 1 to 4 for the four-way handshake, 5
+// and 6 for the group key handshake.
 u16 requiredKeyInfo(u8 number, bool rsn);
 
 constexpr u8 RSN_ELEMENT = 48, VENDOR_ELEMENT = 221;
@@ -55,7 +55,8 @@ struct HandshakeInput { // addresses and nonces from which the PTK is derived
     Address access_point, station;
     Bytes anonce, snonce;
 };
-Bytes derivePtk(std::span<const u8> pmk, const HandshakeInput &, bool sha256); // returns KCK, KEK and temporal key
+// returns KCK, KEK and temporal key. With TKIP, the MIC keys follow
+Bytes derivePtk(std::span<const u8> pmk, const HandshakeInput &, bool sha256);
 Bytes derivePmkid(std::span<const u8> pmk, const Address &access_point, const Address &station, bool sha256);
 
 // computeEapolMic returns the MIC of an EAPOL-Key frame whose MIC field is zero. version: the frame's descriptor
@@ -75,11 +76,11 @@ struct Suites {
     bool offersCipher(Cipher) const;
     bool offersAkm(u8) const;
 };
-// Returns the element with id and length.
+// Returns the RSN or WPA element with id and length. Capabilities and PMKID are only in an RSN element.
 Bytes buildSecurityElement(const Suites &, bool rsn, std::span<const u8> pmkid = {});
 Suites parseSecurityElement(std::span<const u8> element, bool rsn); // element: with id and length
-// Both return the first matching element with id and length, or an empty span if there is none. type: type of the
-// vendor-specific element, 1 for WPA, 4 for WPS.
+// findSecurityElement and findVendorElement return the first matching element with id and length, or an empty span if
+// there is none. type: type of the vendor-specific element, 1 for WPA, 2 for WMM, 4 for WPS.
 std::span<const u8> findSecurityElement(std::span<const u8> all, bool rsn);
 std::span<const u8> findVendorElement(std::span<const u8> all, u8 type);
 

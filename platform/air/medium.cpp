@@ -53,15 +53,15 @@ bool Medium::send(const Listener &from, Frame frame)
     const u64 wait = impairments.delay_us + (impairments.jitter_us ? random() % impairments.jitter_us : 0);
     Frame again = now == Fate::IsDuplicated ? frame : Frame{};
     scheduleAction(this, wait, [this, whose = &from, frame = std::move(frame)] { deliver(whose, frame); });
-    if (again.bytes.size() > 1) { // the duplicate arrives directly after the original, before the sender's next frame
+    if (again.bytes.size() > 1) { // the duplicate arrives directly after the original
         again.bytes[1] |= RETRY;
         scheduleAction(this, wait, [this, whose = &from, again = std::move(again)] { deliver(whose, again); });
     }
     return receivedMessages;
 }
 
-// Delivers a frame to all listeners on its channel, except the sender. A listener that handles the frame may make
-// others join or leave the medium. So the loop uses a copy of the list, and skips listeners that have left.
+// Delivers a frame to all listeners on its channel, except the sender. A listener that handles the frame may make other
+// listeners join or leave the medium. So the loop uses a copy of the list, and skips listeners that have left.
 void Medium::deliver(const Listener *from, const Frame &frame)
 {
     const auto now = present;

@@ -1,8 +1,9 @@
-// Medium: the simulated radio medium that connects the card, stations and access points. A frame reaches every listener
-// that is tuned to its channel. Receivers identify the sender only by its MAC address. All times are in the board's
-// virtual time.
+// Medium: the simulated radio medium that connects the card, stations and access points. A frame reaches every other
+// listener that is tuned to its channel, unless it is lost. Receivers identify the sender only by its MAC address. All
+// times are in the board's virtual time.
 //
-// If a frame does not arrive in a test: `tap` receives all sent frames. `impairments` and `fate` decide which are lost.
+// If a frame does not arrive in a test: `tap` receives all sent frames. `impairments` and `fate` decide which frames
+// are lost.
 #pragma once
 
 #include "platform/air/frame.h"
@@ -22,12 +23,13 @@ class Listener {
     virtual bool isTunedTo(u8 channel) const = 0;
     // True: the listener acknowledges unicast frames to this address.
     virtual bool hasAddress(const Address &) const = 0;
-    virtual void receiveFrame(const Frame &) = 0; // called for all frames on the listener's channel, except its own
+    // called for each frame that arrives on the listener's channel, except its own frames
+    virtual void receiveFrame(const Frame &) = 0;
     virtual Link linkTo(const Address &) const { return {}; }
     // True: the listener can receive frames at this rate on this channel.
     virtual bool supportsRate(const Rate &, u8) const { return true; }
     virtual bool isWatched() const { return true; } // True: Watcher checks the frames that this listener sends
-    virtual void hearRadar(u8) {}                   // called for radar pulses on any channel; u8: their channel
+    virtual void hearRadar(u8) {} // called for radar pulses on any channel. u8: the channel of the pulses
 };
 
 enum class Fate { Arrives, IsLost, IsDuplicated };
@@ -41,8 +43,8 @@ class Medium {
     void join(Listener &);
     void leave(Listener &); // also cancels the listener's scheduled actions
 
-    // Sends a frame, which arrives after Impairments::delay_us. False: the frame is unicast and was not acknowledged,
-    // even after all retransmissions.
+    // Sends a frame. Unless it is lost, it arrives after the delay in `impairments`. False: the frame is unicast and
+    // was not acknowledged, even after all retransmissions.
     bool send(const Listener &from, Frame);
 
     void scheduleAction(const void *owner, u64 us, std::function<void()>);
@@ -57,9 +59,10 @@ class Medium {
         u32 delay_us = 10;
         u32 jitter_us = 0; // upper limit of a random delay, added to delay_us; frames then arrive out of order
     } impairments;
-    std::map<u8, u32> busy;                  // by channel: percent of the time for which other devices occupy it
-    void radar(u8 channel);                  // sends radar pulses on this channel, now
-    std::function<Fate(const Frame &)> fate; // if set: decides about each frame in place of `lost` and `repeated`
+    std::map<u8, u32> busy; // by channel: percent of the time for which other devices occupy it
+    void radar(u8 channel); // sends radar pulses on this channel at once
+    // if set: decides whether a frame is lost or duplicated, in place of `lost` and `repeated`
+    std::function<Fate(const Frame &)> fate;
     std::mt19937 random{1};
 
     std::function<void(const Frame &)> tap; // called for each frame that is sent, also if the frame is then lost

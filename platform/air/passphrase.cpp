@@ -106,8 +106,8 @@ void Passphrase::reportMicFailure(Station &station)
     sendEapolPacket(station, message(0, WITH_MIC | SECURE | ERROR | REQUEST, {}));
 }
 
-// Installs the group keys from the key data of a message. In WPA2 each key is an element of its own, in WPA the data is
-// the key alone. False: the data contains no group key.
+// Installs the group keys from the key data of a message. In WPA2, each key is in an element of its own. In WPA, the
+// data is the group key alone. False: the data contains no group key.
 bool Passphrase::installGroupKeys(Station &station, std::span<const u8> data, u8 key_id, u64 number)
 {
     if (!rsn) {

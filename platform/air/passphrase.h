@@ -29,7 +29,7 @@ class Passphrase final : public Supplicant {
         bool secure_in_2 = false; // sets the Secure bit in message 2 of a rekeying, as newer stations do
     } quirks;
 
-    std::vector<u8> receivedMessages; // numbers of the messages that the access point sent
+    std::vector<u8> receivedMessages; // numbers of the received EAPOL-Key messages: 1, 3 or 5
     std::vector<std::string> refused; // messages that were ignored, with the reason
     Bytes network_element;            // RSN or WPA element of the network; message 3 must repeat it
     Bytes pmkid;                      // PMKID from message 1

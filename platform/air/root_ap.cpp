@@ -101,8 +101,9 @@ Width RootAp::calculateWidth() const
     return {u8(lowest + (channel - lowest) / 16 * 16 + 6), 0, 2};
 }
 
-// Returns the elements of a beacon, or those of an association response, which begin with the rates. A station that
-// doesn't request QoS gets no WMM, HT and VHT elements, since HT requires QoS.
+// Returns the elements of a beacon, or those of an association response, which begin with the rates. has_qos: false if
+// the network has WMM, but the client did not request it. Such a client gets no WMM, HT and VHT elements, since HT
+// requires QoS.
 Bytes RootAp::buildElements(bool of_beacon, bool has_qos) const
 {
     const bool high = channel > 14;
@@ -362,7 +363,8 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
     else
         text.assign(frame.body().begin(), frame.body().end());
     const u16 algorithm = get16(text, 0), number = get16(text, 2);
-    // Message 1 is the only unencrypted authentication frame that a client sends. Others are ignored.
+    // Message 1 is the only unencrypted authentication frame that a client sends. Other unencrypted messages are
+    // ignored.
     if (!(frame.flags() & PROTECTED) && number != 1)
         return;
     Client &its = clients[from];
@@ -617,8 +619,8 @@ void RootAp::sendKeyMessageOrDeauth(const Address &who, u32 step)
         sendToClient(who, its, buildEthernetFrame(who, address(), EAPOL, buildKeyMessage(its, number)));
 }
 
-// Returns the key data of message 3 or 5. In WPA2 the group key is an element of its own, in WPA the data is the key
-// alone.
+// Returns the key data that message 3 or 5 encrypts. In WPA2, the group key is in an element of its own. In WPA, the
+// data is the group key alone.
 Bytes RootAp::buildKeyData(const Client &its, u8 number) const
 {
     const Key &key = next_group ? next_group : group;

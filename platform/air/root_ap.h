@@ -1,6 +1,6 @@
-// RootAp: a simulated access point that stations can join, and the client links of the card with their repeater
-// clients. It supports open networks, WEP, WPA and WPA2. Each client has an entry in `clients`, by its MAC address.
-// `refused` lists what was wrong with the frames of clients.
+// RootAp: a simulated access point for stations, and for the client links of the card with their repeater clients. It
+// supports open networks, WEP, WPA and WPA2. Each client has an entry in `clients`, by its MAC address. `refused` lists
+// what was wrong with the frames of clients.
 //
 //     air::RootAp next_door(air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door", .passphrase = "open sesame"});
 //     next_door.sendMessage(client, "hello");
@@ -64,36 +64,39 @@ class RootAp final : public AccessPoint {
     const Network &network() const { return net; }
 
     // --- actions of the access point ---------------------------------------------------------------------------------
-    // Replaces the settings of the network. Its clients stay associated, with their old keys.
+    // Replaces the settings of the network. Its clients stay associated with their pairwise keys, but don't receive the
+    // new group key.
     void changeNetwork(Network);
     // Switches to the channel `to` after this number of beacons. announced: these beacons contain a CSA.
     void scheduleChannelSwitch(u8 to, u8 beacons = 3, bool announced = true);
     void removeAllClients() { clients.clear(); } // forgets all clients, without a deauthentication
     // Sends a deauthentication or disassociation to one client, or to all by BROADCAST_ADDRESS, and removes them.
     void deauth(const Address &, u8 kind = DEAUTHENTICATION, u16 reason = 3);
-    // Sends a new group key to all clients. Group frames are encrypted with the new key once all clients have confirmed
-    // it.
+    // Sends a new group key to all clients with a pairwise key. Group frames are encrypted with the new key once all
+    // these clients have confirmed it. Does nothing without WPA or WPA2.
     void changeGroupKey();
     void restartFourWayHandshake(const Address &); // replaces the client's pairwise key while the link is in use
-    void startSaQuery(const Address &);            // removes the client if it answers no SA query
+    // removes the client if it answers no SA query
+    void startSaQuery(const Address &);
     bool sendAddbaRequest(const Address &, u8 tid, u8 window = 64);
-    // Sends any management frame. True: acknowledged.
+    // Sends any management frame. False: the frame is unicast and was not acknowledged, or the access point is silent.
     bool sendManagement(const Address &, u8 kind, std::span<const u8> body);
 
     // --- data ----------------------------------------------------------------------------------------------------
     bool sendMessage(const Address &to, const std::string &text); // sends a text from the access point's own address
     // Returns and removes the texts that were sent to the access point or to a group address.
     std::vector<std::string> receivedMessages();
-    // Sends an Ethernet frame from the wired network to a client, or to all clients. False: there is no such client
-    // with an open port, or it did not acknowledge the frame.
+    // Sends an Ethernet frame from the wired network to a client, or a group frame to all clients. False: no such
+    // client has an open port, or the client did not acknowledge the frame.
     bool send(std::span<const u8> ethernet);
     // Called for each frame that a client sends to the wired network: a group frame, or a frame to an address of
     // neither the access point nor a client.
     std::function<void(std::span<const u8> ethernet)> wired;
 
-    // Send frames that only a faulty access point would send. sendCraftedFrame sends any management or data frame,
-    // encrypted with the client's key. sendCraftedKeyFrame sends an EAPOL-Key frame with a valid replay counter.
-    // WITH_MIC in `info` adds a valid MIC, and KEY_DATA_ENCRYPTED encrypts the data.
+    // sendCraftedFrame and sendCraftedKeyFrame send frames that only a faulty access point would send. sendCraftedFrame
+    // sends any management or data frame. If the client has a pairwise key, the frame is encrypted like other frames of
+    // its kind. sendCraftedKeyFrame sends an EAPOL-Key frame with a valid replay counter. WITH_MIC in `info` adds a
+    // valid MIC, and KEY_DATA_ENCRYPTED encrypts the data.
     bool sendCraftedFrame(const Address &to, Frame);
     bool sendCraftedKeyFrame(const Address &to, u16 info, Bytes data);
 
@@ -110,7 +113,7 @@ class RootAp final : public AccessPoint {
         u16 addba_status = 0;
         bool answers_sa_queries = true;
     } quirks;
-    std::vector<Frame> managementFrames; // received management frames, without probe requests
+    std::vector<Frame> managementFrames; // received management frames, without probe requests and retransmissions
     std::vector<std::string> refused;    // reasons why frames of clients were refused
     struct : DataReassembler::Counted {
         u64 unassociated_senders = 0, mic_reports = 0;
@@ -142,7 +145,8 @@ class RootAp final : public AccessPoint {
     void handleData(const Address &, Client *, const Frame &);
     void bridgeFrame(std::span<const u8> ethernet);
 
-    void sendKeyMessage(const Address &, u8 message); // sends the message up to four times, until the client answers
+    // sends the message up to four times, and deauthenticates a client that answers none of them
+    void sendKeyMessage(const Address &, u8 message);
     void sendKeyMessageOrDeauth(const Address &, u32 step);
     Bytes buildKeyMessage(Client &, u8 number);
     Bytes buildKeyFrame(Client &, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const;
@@ -152,7 +156,8 @@ class RootAp final : public AccessPoint {
     void activateConfirmedGroupKey();
 
     Network net;
-    Key group, next_group, integrity; // next_group: used once all clients have confirmed it; integrity: key for BIP
+    // next_group: replaces `group` once all clients have confirmed it; integrity: key for BIP
+    Key group, next_group, integrity;
     u64 group_number = 0;
     u32 steps = 0;
     u16 last_aid = 0;

@@ -10,11 +10,11 @@ namespace air {
 
 namespace {
 
-constexpr u32 OTHERS = 16; // row in `numbers` for frames without a TID
+constexpr u32 OTHERS = 16; // row in `numbers` for frames that are not QoS data
 constexpr u32 VISIT_MS = 20;
 constexpr u8 LAST_OF_PERIOD = 0x10; // EOSP bit of the QoS Control field: the last frame of a U-APSD service period
 constexpr u16 SILENCE = 0xFFFF;
-constexpr u32 ANSWER_US = 100; // longest time for the response to a frame of a dozing station
+constexpr u32 ANSWER_US = 100; // longest time in which an access point responds to a frame of a dozing station
 constexpr u8 ALL_CATEGORIES = 0xF;
 constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // TID that triggers each U-APSD category, by bit of `uapsd`
 constexpr u8 CATEGORY[8] = {3, 2, 2, 3, 1, 1, 0, 0}; // bit of `uapsd`, by TID
@@ -113,7 +113,8 @@ void Station::probeNextChannel()
     });
 }
 
-// Begins to authenticate with the sender of a beacon or probe response, if the station looks for its SSID.
+// Begins to authenticate with the sender of a beacon or probe response, if the frame contains the SSID that the station
+// looks for.
 void Station::joinMatchingAp(const Frame &frame)
 {
     const auto name = element(getBeaconElements(frame), SSID);
@@ -216,9 +217,10 @@ void Station::handleAuthResponse(const Frame &frame)
         enterState(State::Associating);
 }
 
-// Repeats an association request that was refused for now. An access point that has keys for the station first checks
-// by SA query whether the station still uses them. Its response contains status 30, and the time after which the
-// station may try again. False: the response contains no such time, or it is the second one.
+// Repeats an association request that the access point refused for now, with status 30. Such an access point has keys
+// for the station, and first checks by SA query whether the station still uses them. Its response contains the time
+// after which the station may try again. False: the response has another status or contains no such time, or it is the
+// second response with status 30.
 bool Station::scheduleDelayedRetry(u16 result, std::span<const u8> body)
 {
     constexpr u16 later = 30;
@@ -266,7 +268,7 @@ void Station::failJoinAttempt(u16 why)
     enterState(State::Away);
 }
 
-// Clears all state of the association. Sends no frame.
+// Clears keys, block-ack sessions and power save state of the association. Sends no frame.
 void Station::endAssociation()
 {
     enterState(State::Away);
@@ -657,12 +659,12 @@ void Station::wake()
     sendNullData();
 }
 
-// True: U-APSD is enabled for this TID. The access point buffers its frames until the station sends a frame with a
-// U-APSD TID.
+// True: U-APSD is enabled for this TID. While the station dozes, the access point then buffers frames of this TID until
+// the station sends a frame with a U-APSD TID.
 bool Station::isUapsdTid(u32 tid) const { return behaviour.wmm && behaviour.uapsd >> CATEGORY[tid & 7] & 1; }
 
-// Sends a frame without data, which announces whether the station dozes. With U-APSD, it also requests the buffered
-// frames.
+// Sends a frame without data, which announces whether the station dozes. From a dozing station with U-APSD, the frame
+// also requests the buffered frames.
 void Station::sendNullData()
 {
     Frame frame = createFrame(behaviour.wmm ? QOS_NULL : NULL_DATA, ap, ap, OTHERS);
@@ -682,9 +684,9 @@ void Station::sendPsPoll()
     transmit(std::move(frame));
 }
 
-// Requests buffered frames after a beacon. In the beacon's TIM, bit "association id" is set if the access point has
-// frames for the station. Bit 0 of map[2] stands for group frames. Frames of U-APSD categories are not in the TIM,
-// unless all categories use U-APSD. So the station triggers a U-APSD service period after each beacon.
+// Requests buffered frames after a beacon. In the beacon's TIM, the bit with the number `aid` is set if the access
+// point has frames for the station. Bit 0 of map[2] stands for group frames. If only some categories use U-APSD, their
+// frames are not in the TIM. The station then triggers a U-APSD service period after each beacon.
 void Station::respondToTim(const Frame &beacon)
 {
     const auto map = element(getBeaconElements(beacon), TIM);
@@ -702,8 +704,8 @@ void Station::respondToTim(const Frame &beacon)
         sendPsPoll();
 }
 
-// Ends the wait for a frame that the dozing station requested, and requests the next one if there are more. Ignores
-// retransmissions, since the first copy was counted.
+// Ends the wait for a frame that the dozing station requested by PS-Poll, or for the end of a U-APSD service period.
+// Sends another PS-Poll if there are more frames. Ignores retransmissions, since the first copy was counted.
 void Station::updatePollState(const Frame &frame)
 {
     const u8 qos = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] : u8{0};
@@ -718,8 +720,8 @@ void Station::updatePollState(const Frame &frame)
     }
 }
 
-// Switches the channel as the beacon announces. The Channel Switch Announcement element contains a mode, the new
-// channel, and the number of beacons until the switch.
+// Switches the channel as the beacon announces, if `follows` is set. The Channel Switch Announcement element contains a
+// mode, the new channel, and the number of beacons until the switch.
 void Station::followChannelSwitch(const Frame &beacon)
 {
     constexpr u64 beacon_us = 102'400;

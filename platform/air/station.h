@@ -1,5 +1,5 @@
 // Station: a simulated Wi-Fi station. It finds a network, joins it, exchanges data, saves power and leaves, in the
-// board's virtual time. WPA and WPS need a Supplicant. After a failed attempt to join, `status` and `deauth` contain
+// board's virtual time. WPA and WPS need a Supplicant. After a failed attempt to join, `status` or `deauth` contains
 // the reason.
 //
 //     phone.join("ci");                                      probe, authentication, association
@@ -24,22 +24,24 @@ class Station;
 class Supplicant {
   public:
     virtual ~Supplicant() = default;
-    // Both functions return elements with id and length, for the association request and for probe requests.
+    // buildAssociationElements returns elements for the association request, buildProbeElements for probe requests. The
+    // elements have id and length.
     virtual Bytes buildAssociationElements(const Station &) { return {}; }
     virtual Bytes buildProbeElements(const Station &) { return {}; }
-    virtual void onAssociated(Station &) {}        // called after each association
-    virtual bool finished() const { return true; } // true: the station may exchange data
+    virtual void onAssociated(Station &) {} // called after each association
+    // true: the handshake or WPS exchange has succeeded, and joined() may return true
+    virtual bool finished() const { return true; }
     virtual void handleEapol(Station &, std::span<const u8> ethernet) = 0;
     // True: the supplicant has handled the frame.
     virtual bool answerActionFrame(Station &, const Frame &) { return false; }
     virtual bool protectsManagement() const { return false; }
 };
 
-// Capabilities and behaviour of a station. The elements have no id and length here, and the station doesn't send empty
-// ones.
+// Capabilities and behaviour of a station. Only the elements in more_elements have id and length here. An element that
+// is empty here is not sent, except Supported Rates.
 struct StationBehaviour {
     std::vector<u8> channels; // channels to scan; empty: all that are in use
-    // Supported Rates on 2.4 GHz; more_rates: Extended Supported Rates.
+    // Rates on 2.4 GHz. rates: Supported Rates element. more_rates: Extended Supported Rates element.
     Bytes rates = {0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12, 0x18, 0x24};
     Bytes more_rates = {0x30, 0x48, 0x60, 0x6C};
     Bytes rates_5g = {0x8C, 0x12, 0x98, 0x24, 0xB0, 0x48, 0x60, 0x6C};
@@ -57,10 +59,11 @@ struct StationBehaviour {
     u8 wep_key_id = 0;
     bool wep_shared = false;
 
-    u32 fragment_above = 0; // longest body in bytes before the station fragments it; 0: no fragments
-    u32 answer_ms = 60;     // time after which an unanswered join request is repeated
-    u32 attempts = 5;       // largest number of transmissions of a join request
-    bool follows = false;   // the station follows the channel switches that beacons announce
+    // longest body in bytes that is not fragmented; 0: no fragments. An A-MSDU is never fragmented
+    u32 fragment_above = 0;
+    u32 answer_ms = 60;   // time after which an unanswered join request is repeated
+    u32 attempts = 5;     // largest number of transmissions of a join request
+    bool follows = false; // the station follows the channel switches that beacons announce
     Rate rate{.mode = 1, .mcs = 7};
     std::array<s8, 4> dbm{-50, -50, -50, -50};
 
@@ -101,9 +104,11 @@ class Station final : public Listener {
     // Returns the elements of the beacon or probe response by which the access point was found.
     const Bytes &apElements() const { return offer; }
     u16 aid = 0;
-    u16 status = 0;    // status code with which the access point refused; 0xFFFF: no response
-    u16 deauth = 0;    // reason code with which the access point ended the association
-    u64 beacon_at = 0; // µs: when the last beacon of the access point arrived
+    u16 status = 0; // status code with which the access point refused; 0xFFFF: no response
+    // reason code of the deauthentication or disassociation with which the access point removed the station
+    u16 deauth = 0;
+    // µs: when the access point's last beacon arrived, or its association response if that came later
+    u64 beacon_at = 0;
 
     // --- data --------------------------------------------------------------------------------------------------------
     bool sendMessage(const Address &to, const std::string &text, u8 tid = 0);
@@ -120,9 +125,10 @@ class Station final : public Listener {
     bool sendAddbaRequest(u8 tid, u8 window = 64, u8 token = 1);
     bool sendDelba(u8 tid, bool as_sender = true, u16 reason = 1);
     bool sendBlockAckRequest(u8 tid, u16 start);
-    std::array<u16, 17> numbers{}; // next sequence number of each TID; the last one is for all other frames
+    // next sequence number of each TID. The last number is for frames that are not QoS data
+    std::array<u16, 17> numbers{};
 
-    // Received unicast management frames, and the block-ack sessions with the access point.
+    // received unicast management frames
     std::vector<Frame> managementFrames;
     struct Agreement {
         u16 status, window;
@@ -132,17 +138,20 @@ class Station final : public Listener {
     struct : DataReassembler::Counted {
         u64 beacons = 0;
     } counted;
-    std::map<Address, Frame> beacons;           // by access point: its last beacon
-    std::function<void(const Frame &)> onFrame; // called for each received frame, before the station handles it
+    std::map<Address, Frame> beacons; // by access point: its last beacon
+    // called for each intact frame of at least 24 bytes on the station's channel, before the station handles the frame
+    std::function<void(const Frame &)> onFrame;
 
     // --- keys: once `pairwise` is set, the station encrypts its data frames --------------------------------------------
     Key pairwise;
     std::array<Key, 8> group; // by key ID; keys from 4 on protect group management frames
-    // Installs a group key. number: its last packet number; group frames up to this number are duplicates.
+    // Installs a group key. number: the last packet number used under this key. Group frames up to this number are
+    // dropped. If the same key is installed again, `number` is ignored.
     void setGroupKey(Key, u64 number);
 
     // --- power save ----------------------------------------------------------------------------------------------
-    // Announces power save mode. From then on, the station requests its frames after the beacons that announce them.
+    // Announces power save mode. From then on, the station requests its buffered frames after beacons that announce
+    // them.
     void doze();
     void wake();
     bool dozes() const { return asleep; }
@@ -158,7 +167,7 @@ class Station final : public Listener {
   private:
     void enterState(State);
     // Sends the authentication or association request of the current state, and repeats it until the access point
-    // responds.
+    // responds or all attempts are used up.
     void sendJoinRequest();
     void probeNextChannel();
     void failJoinAttempt(u16 why);
@@ -201,7 +210,7 @@ class Station final : public Listener {
     std::array<u64, 4> group_numbers{}; // by key ID: last packet number of the group frames
     Frame last;
 
-    bool moving = false;             // the last beacon announced a channel switch
+    bool moving = false;             // the last beacon announced a channel switch, and the station follows it
     bool checks_association = false; // an SA query is running, which checks whether the association still exists
     bool asleep = false;
     u64 awake_until = 0; // µs: time until which a dozing station stays awake after its own last frame

@@ -60,7 +60,8 @@ void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> 
             continue;
         if (!listener->supportsRate(frame.rate, frame.channel))
             reportViolation(frame, "at a rate that its receiver does not know, " + formatRate(frame.rate));
-        // A dozing station may have missed a deauthentication, and still regard itself as associated.
+        // For a group frame, dozing stations don't count. They may have missed a deauthentication, and still regard
+        // themselves as associated.
         anybody |= !link.dozes || !frame.isGroupFrame();
         listened_to |= listener->isTunedTo(frame.channel);
         if (frame.isGroupFrame())

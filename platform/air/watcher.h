@@ -1,6 +1,6 @@
 // Watcher: checks that the card's frames follow the rules of 802.11, such as rate, channel width, packet number,
-// encryption and power save. Each violation is a text that names sender and receiver. A test fails if it leaves
-// violations that it does not expect.
+// encryption and power save. Each violation is a text that names sender and receiver. A test fails if any are left in
+// `violations` at its end.
 #pragma once
 
 #include "platform/air/frame.h"

@@ -71,7 +71,6 @@ std::vector<std::string> Wire::Host::receivedMessages()
 
 void Wire::receiveFromAp(std::span<const u8> frame)
 {
-    // A copy, since an answer may make the access point remove the client that sent the frame.
     const Bytes whole(frame.begin(), frame.end());
     for (const auto &host : hosts)
         if (whole[0] & 1 || std::equal(host->address.begin(), host->address.end(), whole.begin())) {
@@ -80,9 +79,9 @@ void Wire::receiveFromAp(std::span<const u8> frame)
         }
 }
 
-// Answers a frame as the host. The answer to an ARP request or neighbour solicitation is sent to the MAC address inside
-// the request, not to the sender of the frame. A real host does the same, because it stores the address from the
-// request.
+// Answers a frame on behalf of the host. The answer to an ARP request or neighbour solicitation is sent to the MAC
+// address inside the request, not to the sender of the frame. A real host does the same, because it stores the address
+// from the request.
 void Wire::answerFrame(Host &host, std::span<const u8> frame)
 {
     switch (getNet16(frame, 12)) {
@@ -110,7 +109,7 @@ void Wire::handleIpv4(Host &host, std::span<const u8> frame)
         return refused.push_back("an IPv4 header that is broken");
     const auto payload = packet.subspan(header, length - header);
     const Ip to = air::readField<Ip>(packet, 16);
-    if (getNet16(packet, 6) & 0x3FFF) // fragments are ignored
+    if (getNet16(packet, 6) & 0x3FFF) // fragments of IP packets are ignored
         return;
     if (packet[9] == UDP && payload.size() >= 8 && getNet16(payload, 6) &&
         transportChecksum(air::readField<Ip>(packet, 12), to, UDP, payload))
@@ -184,7 +183,7 @@ void Wire::handlePppoe(const Host &host, std::span<const u8> frame)
     const Address from = air::readField<Address>(frame, 6);
     const u16 session = getNet16(frame, ETHERNET + 2);
     const auto known = sessions.find(session);
-    if (getNet16(frame, 12) == PPPOE_SESSION) { // of PPP, only LCP echo requests are answered
+    if (getNet16(frame, 12) == PPPOE_SESSION) { // LCP echo requests are answered, all other PPP packets are ignored
         const auto ppp = frame.subspan(ETHERNET + 6);
         if (known == sessions.end() || known->second != from || ppp.size() < 6 || getNet16(ppp, 0) != 0xC021 ||
             ppp[2] != 9)

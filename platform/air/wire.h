@@ -33,11 +33,11 @@ class Wire {
     {
         return send(buildEthernetFrame(to, from.address, text));
     }
-    void endPppoeSession(u16); // sends a PADT to the client
+    void endPppoeSession(u16); // sends a PADT to the session's client, and removes the session
 
     std::map<Bytes, Ip> leases;       // DHCP leases, by client identifier or MAC address
     std::map<u16, Address> sessions;  // PPPoE sessions: the client's MAC address by session ID
-    std::vector<std::string> refused; // reasons why broken packets were dropped, as a real host would do
+    std::vector<std::string> refused; // reasons why hosts dropped broken packets
     static std::string name(const Ip &);
 
   private:

@@ -246,7 +246,8 @@ Bytes WpsPeer::answer(std::span<const u8> eapol)
     }
     if (eap[0] != (asks ? ANSWERS : ASKS) || body.empty())
         return {};
-    // The access point repeats a request if it has not received the response. The same response is then sent again.
+    // The access point repeats a request if it has not received the response. The station then sends the same response
+    // again.
     if (!asks && std::exchange(is_asked, true) && eap[1] == id)
         return last_packet;
     if (!asks)
@@ -433,7 +434,7 @@ void WpsPeer::deriveKeys()
 }
 
 // Returns the hash by which a peer proves that it has one half of the PIN. The proof is complete when the peer sends
-// the nonce. Without a PIN, eight zeros take its place.
+// the nonce. With push button, eight zeros replace the PIN.
 Bytes WpsPeer::computePinHash(std::span<const u8> nonce, u32 half) const
 {
     const std::string whole = pin.empty() ? "00000000" : pin,

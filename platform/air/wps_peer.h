@@ -1,6 +1,7 @@
-// WpsPeer: a simulated enrollee or registrar for WPS, in a station or an access point. It proves that it has the PIN,
-// or that a button was pushed, in the messages M1 to M8, and sends or receives the credential of a network. Its
-// cryptography is that of libcrypto. If an exchange fails, `refused` and `error` contain the reason.
+// WpsPeer: a simulated enrollee or registrar for WPS, in a station or an access point. By the messages M1 to M8, it
+// checks that the other peer has the same PIN, and sends or receives the credential of a network. For push button, the
+// PIN is eight zeros. The cryptography is that of libcrypto. If an exchange fails, `refused` and `error` contain the
+// reason.
 //
 //     joinByWps(phone, "ci");              by push button; then joins the network with the key that it received
 //     joinByWps(phone, "ci", "12345670");  the same with a PIN
@@ -49,7 +50,7 @@ class WpsPeer {
     Bytes startExchange();                   // resets the exchange, and returns the EAPOL-Start of a station
     Bytes answer(std::span<const u8> eapol); // returns the answer to an EAPOL frame, or nothing
 
-    // numbers of the received messages: 1 to 8 for M1 to M8, 9 WSC_ACK, 10 WSC_NACK, 11 WSC_Done
+    // Numbers of the received messages: 1 to 8 for M1 to M8, 9 WSC_ACK, 10 WSC_NACK, 11 WSC_Done.
     std::vector<u8> receivedMessages;
     std::vector<std::string> refused; // reasons why messages were refused
     std::optional<Credential> learned;
@@ -82,7 +83,8 @@ class WpsPeer {
     Bytes enrollee_nonce, registrar_nonce;
     Address enrollee{};
     Bytes auth_key, wrap_key;
-    // Both nonces of this peer are sent only after the other peer's hashes have arrived.
+    // own_nonces: random numbers for the hashes of the PIN. This peer sends them only after the other peer's hashes
+    // (its_hashes) have arrived.
     std::array<Bytes, 2> own_nonces, its_hashes;
     Bytes last_sent, last_heard;
     Answer last_answer;
