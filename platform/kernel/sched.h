@@ -96,7 +96,7 @@ void fire_irq(int line);
 // Panics if the tasklet is queued. A killed tasklet may be initialised again.
 void tasklet_init(Tasklet &, void (*function)(uptr), uptr data);
 bool tasklet_schedule(Tasklet &); // false: the tasklet is queued already
-// Waits until the tasklet is neither queued nor running. The tasklet may never have been scheduled.
+// Waits until the tasklet is neither queued nor running. Returns at once for a tasklet that was never scheduled.
 void tasklet_kill(Tasklet &);
 
 // --- timers -------------------------------------------------------------------------------------------
@@ -136,9 +136,9 @@ void up(Semaphore &);
 void waitqueue_init(WaitQueue &);
 void wake_up(WaitQueue &); // wakes one thread
 
-// A thread calls wait_prepare(), tests its condition, and calls wait_sleep(). This function sleeps until a wake-up, a
-// stop request, a signal or the time-out (0: no time-out). It returns at once if one of these has occurred since
-// wait_prepare(), so that a wake-up between the test and the sleep is not lost.
+// A thread calls wait_prepare(), tests its condition, and calls wait_sleep(). wait_sleep() sleeps until a wake-up, a
+// stop request, a signal or the time-out (0: no time-out). It returns at once if a stop request or a signal is pending,
+// or if a wake-up has come since wait_prepare(). So a wake-up between the test and the sleep is not lost.
 void wait_prepare(WaitQueue &);
 void wait_sleep(WaitQueue &, u32 ticks);
 void wait_finish(WaitQueue &);
