@@ -140,7 +140,8 @@ Block *allocate_block(Kind kind, std::size_t size, u32 trailer, Origin origin)
         return nullptr;
     u32 bytes = u32(size + 7) / 8 * 8 + trailer + GAP;
     if (kind == Kind::Coherent)
-        // the bus address of a coherent block is aligned to the block's size, at least to a page
+        // the bus address of a coherent block is aligned to the block's size, rounded up to a power of two, at least to
+        // a page
         bytes = std::bit_ceil(std::max(bytes, PAGE));
 
     const u32 size_class = size_class_of(bytes), stride = stride_of(size_class);

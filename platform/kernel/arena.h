@@ -1,9 +1,9 @@
 // The memory that cards can reach by DMA: packet data, page fragments and coherent blocks. It is one range of
 // addresses, divided into blocks. The records about the blocks are stored outside this range. The bus address of a
-// pointer, the block around any address and the mappings of a block are therefore found by arithmetic. Only memory.cpp,
-// packet.cpp and pci.cpp include this file.
+// pointer and the block around an address are therefore found by arithmetic. Only arena.cpp, memory.cpp, packet.cpp and
+// pci.cpp include this file.
 //
-// Under the address sanitizer, every byte of the range is poisoned unless a caller has allocated it.
+// Under the address sanitizer, an access to a byte of the range is reported unless a caller has allocated the byte.
 #pragma once
 
 #include "platform/kernel/pci.h"
@@ -92,7 +92,7 @@ struct Block {
     u32 usable; // usable bytes: fewer than "size" while the trailer of a wrapped packet covers the end
     u32 users;
     Kind kind;
-    bool wrapped; // true: a packet was built around this fragment
+    bool wrapped; // true while a packet is built around this fragment
     Mapping *mappings;
     const PciDev *card; // card that uses the block, if the block is coherent
     Origin allocated, freed;
@@ -133,7 +133,7 @@ class Report {
     std::vector<Line> lines;
 };
 
-// The packets' part of memory_part (memory.cpp). packet.cpp defines these functions.
+// memory_part (memory.cpp) calls these functions for the packets. packet.cpp defines them.
 void free_packet_pool();
 u32 live_packet_count();
 void describe_live_packets(std::string &);

@@ -33,7 +33,7 @@ struct Files {
 } state;
 
 // Converts an error number of the host machine to a negative one of the target. Up to 34, the numbers are the same on
-// both.
+// both. Other numbers without a case here become -T_EIO.
 int convert_host_errno(int host)
 {
     switch (host) {

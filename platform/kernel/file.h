@@ -7,7 +7,7 @@
 namespace kern {
 
 struct File {
-    u64 size; // bytes, when the file was opened
+    u64 size; // size of the file in bytes when it was opened
     u64 position;
     int host; // file descriptor of the host machine, used only by file.cpp
 };

@@ -13,7 +13,7 @@ struct Part {
     void (*boot)(const Options &);
     void (*shutdown)();
     void (*count)(Ledger &);
-    void (*describe)(std::string &); // adds a line for each live object, with the function that created it
+    void (*describe)(std::string &); // adds lines that describe the live objects, with the functions that created them
 };
 extern const Part sched_part;  // sched*.cpp: threads, timers, tasklets, interrupt handlers
 extern const Part memory_part; // memory.cpp, packet.cpp: memory blocks, fragments, packets
@@ -23,12 +23,13 @@ extern const Part file_part;   // file.cpp: open files, firmware images
 extern const Part log_part;    // log.cpp: has no objects to count
 extern const Part user_part;   // user.cpp: has no objects to count
 
-// sched: called before memory is freed. Panics if the memory still contains a pending timer, a queued tasklet, a held
-// lock, or an object that a thread waits for.
+// sched: called before a memory block, a coherent block or the private data of a network device is freed. Panics if the
+// memory still contains a pending timer, a queued tasklet, a held lock, or an object that a thread waits for.
 void check_freed_memory(const void *start, std::size_t size);
 
 // sched: true if a thread runs with bottom halves enabled, and no interrupt handler, softirq or event. A thread that
-// calls the kernel layer from outside (main(), a test) counts as the thread of a user process.
+// calls the kernel layer from outside (main(), a test) counts as the thread of a user process. No code calls this
+// function.
 bool in_thread_context();
 
 // sched: sleeps for "us" microseconds of virtual time. Everything that falls due in this time happens.
@@ -40,8 +41,8 @@ void pci_probe_slot(int slot);
 int pci_plug(Card &);
 void pci_unplug(int slot);
 
-// netdev: run_netdev_softirq() delivers the packets that netif_rx() has queued, and transmits the waiting packets of
-// devices whose queue was woken. The driver holds no lock at this time, because this is a softirq.
+// netdev: run_netdev_softirq() delivers the packets that netif_rx() has queued. It also transmits the waiting packets
+// after a device's queue was woken or its carrier has come back.
 void run_netdev_softirq();
 bool netdev_softirq_pending();
 // Frees the packets that wait for the stack, and the devices that Kernel::addDevice() has created.
@@ -51,7 +52,7 @@ void free_stack_packets_and_devices();
 // request.
 int device_ioctl(NetDevice *, int command, iwreq &);
 
-// Returns a code address as "function+0x12", for %pS, reports and the ledger.
+// Returns a code address as "function+0x12", for %pS and for reports.
 std::string format_symbol(const void *address);
 
 // world: counts one use of a service. True: this use has to fail, because a test has requested it in Faults.

@@ -247,7 +247,7 @@ std::size_t format(std::span<char> to, const char *text, std::span<const Arg> ar
 
 namespace {
 
-constexpr std::size_t kMostLines = 200'000; // above this limit, the older half of the log is deleted
+constexpr std::size_t kMostLines = 200'000; // when the log has this number of lines, its older half is deleted
 
 struct Log {
     bool running;

@@ -52,18 +52,19 @@ struct Arg {
 // whole text.
 std::size_t format(std::span<char> out, const char *text, std::span<const Arg>);
 
-// Adds a piece of text to the kernel log. One line may be built from several calls. It then has the category and level
-// of its first piece.
+// Adds a piece of text to the kernel log. One line may be built from several calls. The line then has the category and
+// level of its first piece.
 void log_write(u32 category, int level, const char *text, std::span<const Arg>);
 void dump_stack();
 
 // These functions parse a number as the functions of the same name in the Linux kernel do. Neither accepts a leading
 // blank or "+". Only simple_strtol() accepts one "-". Both stop at the first character that is no digit, and wrap at 32
-// bits. Base 0 accepts the prefixes 0x and 0.
+// bits. Base 0 accepts the prefixes 0x and 0, and base 16 accepts 0x.
 s32 simple_strtol(const char *, char **end, u32 base);
 u32 simple_strtoul(const char *, char **end, u32 base);
 
-void random_bytes(std::span<u8>); // cryptographically strong; Options::seed makes the bytes repeatable in tests
+// returns bytes of a cryptographically strong generator. The same Options::seed gives the same bytes, except seed 0
+void random_bytes(std::span<u8>);
 u32 prandom_u32();
 
 } // namespace kern

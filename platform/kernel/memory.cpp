@@ -11,11 +11,11 @@
 namespace kern {
 namespace {
 
-constexpr std::size_t LARGEST = 4 << 20;          // bytes, for alloc() and alloc_atomic()
-constexpr std::size_t LARGEST_VIRTUAL = 64 << 20; // bytes, for valloc(): the board has no more memory
+constexpr std::size_t LARGEST = 4 << 20;          // largest size for alloc() and alloc_atomic(), in bytes
+constexpr std::size_t LARGEST_VIRTUAL = 64 << 20; // largest size for valloc(), in bytes: the board has no more memory
 
-// A block of alloc() or valloc(). Its bytes are allocated by malloc() of the host machine, so that the address
-// sanitizer detects accesses before and behind the block.
+// A block of alloc(), alloc_atomic() or valloc(). Its bytes are allocated by malloc() of the host machine, so that the
+// address sanitizer detects accesses before and behind the block.
 struct HostBlock {
     std::size_t size;
     bool large; // true: allocated by valloc()

@@ -99,10 +99,10 @@ bool queue_stopped(const NetDevice *);
 // Removes the 14-byte Ethernet header, and sets the packet's device and type. Returns the protocol in network byte
 // order.
 u16 eth_type_trans(Packet *, NetDevice *);
-// Queues a received packet. The stack processes it later in a softirq, when the driver holds no lock.
+// Queues a received packet. The stack processes the packet later, in a softirq.
 void netif_rx(Packet *);
 
-bool module_get(); // takes a reference on the driver's module. False: refused
+bool module_get(); // takes a reference on the driver's module. False: the kernel has refused the reference
 void module_put();
 
 void wireless_send_event(NetDevice *, u32 event, const iwreq_data *, const char *extra);

@@ -1,14 +1,15 @@
-// Locks, timers, tasklets and wait objects, as they are stored in the driver's records. They contain only what the
-// driver has set, because the driver zeroes, copies and clears its records as a whole. The scheduler (sched*.cpp) keeps
-// everything else, such as waiting threads, lock owners and queues, and finds it by the address of the object. It
-// reports an object whose memory is cleared or freed while the object is in use.
+// Locks, timers, tasklets and wait objects, as they are stored in the driver's records. They contain only plain values,
+// because the driver zeroes, copies and clears its records as a whole. The scheduler (sched*.cpp) keeps everything
+// else, such as waiting threads, lock owners and queues, and finds it by the address of the object. The scheduler
+// panics if the memory of an object is freed while the object is in use, or if a queued tasklet or a pending timer was
+// cleared.
 #pragma once
 
 #include "platform/kernel/types.h"
 
 namespace kern {
 
-// A lock of zeros is unlocked. There is only one CPU, so a lock excludes other code only by disabling interrupts or
+// A zeroed lock is ready for use. There is only one CPU, so a lock excludes other code only by disabling interrupts or
 // bottom halves. The kernel layer reports a lock that is taken twice, or held while its owner sleeps.
 struct SpinLock {
     u32 reserved;

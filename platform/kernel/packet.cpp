@@ -131,7 +131,7 @@ Packet *allocate_packet(std::size_t size, Origin origin)
     return block ? wrap_block(*block, u32(size), origin) : nullptr;
 }
 
-// Restores the fragment to its state before packet_wrap().
+// Makes all bytes of the fragment accessible again, as they were before packet_wrap().
 void unwrap_fragment(arena::Block &block)
 {
     block.wrapped = false;
@@ -308,8 +308,7 @@ Packet *packet_clone(Packet *packet)
     return &clone;
 }
 
-// The copy is linear. Only tests make a packet non-linear, by setting data_len. Its bytes are then still contiguous
-// from "data" on, so they can be copied at once.
+// The copy is linear. If data_len of the original is above 0, its bytes must still be contiguous from "data" on.
 Packet *packet_copy(const Packet *packet, u32 headroom, u32 tailroom)
 {
     const Origin origin = called_from();

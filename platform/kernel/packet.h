@@ -19,7 +19,7 @@ struct Packet {
     void (*destructor)(Packet *); // called when the packet leaves its socket
     alignas(8) u8 cb[48]; // control block: data of the layer that has the packet at the moment. Clones get a copy
     u32 len;              // number of bytes in the whole packet
-    u32 data_len;         // number of bytes outside the linear part; only tests set a value above 0
+    u32 data_len;         // number of bytes outside the linear part. No code sets a value above 0
     u32 priority;
     u16 protocol; // network byte order
     u16 queue_mapping;
@@ -39,7 +39,8 @@ void packet_free(Packet *);     // for dropped packets; panics if interrupts are
 void packet_free_irq(Packet *); // for every context, also with interrupts disabled
 void packet_consume(Packet *);  // for delivered packets; panics if interrupts are disabled
 
-// These functions add and remove bytes. They panic if the packet would leave its buffer.
+// These functions move the start or the end of the packet in its buffer. They panic if the packet would leave the
+// buffer.
 u8 *packet_push(Packet *, u32 bytes); // adds bytes at the front, and returns the new start
 u8 *packet_pull(Packet *, u32 bytes); // removes bytes at the front. Null: the packet has fewer bytes
 u8 *packet_put(Packet *, u32 bytes);  // adds bytes at the end, and returns a pointer to them

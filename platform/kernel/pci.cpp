@@ -170,7 +170,7 @@ Slot *slot_of_window(const u8 *address)
 }
 
 // Advances the clock by "ns". Returns the card behind a register, or null if no card responds. Panics if the address is
-// in no open window.
+// in no open window, or is not a multiple of 4.
 Card *begin_register_access(const u8 *address, u32 ns, u32 &offset, Origin origin)
 {
     Slot *slot = slot_of_window(address);

@@ -34,25 +34,27 @@ struct PciDriver {
     void (*remove)(PciDev *);
 };
 
-int pci_register_driver(const PciDriver *, const char *module); // calls probe() for every card that matches
-void pci_unregister_driver(const PciDriver *);                  // calls remove() for every bound card
+// calls probe() for every matching card that has no driver yet
+int pci_register_driver(const PciDriver *, const char *module);
+void pci_unregister_driver(const PciDriver *); // calls remove() for every bound card
 
 int pci_enable_device(PciDev *); // calls are counted: only the last pci_disable_device() has an effect
 void pci_disable_device(PciDev *);
 int pci_request_regions(PciDev *, const char *owner);
 void pci_release_regions(PciDev *);
-void pci_set_master(PciDev *);            // allows the card to use DMA
-int pci_set_dma_mask(PciDev *, u64 mask); // returns -T_EIO for a mask of less than 32 bits, or if a test requests it
+void pci_set_master(PciDev *); // allows the card to use DMA
+// returns -T_EIO for a mask of less than 32 bits, or if a test requests this error
+int pci_set_dma_mask(PciDev *, u64 mask);
 u16 pci_read_config16(PciDev *, u32 offset);
 
-// The register window of a card. Its addresses are reserved, but there is no memory behind them. Only these functions
-// reach the chip, and each access advances the clock a little.
+// The register window of a card. Its addresses are reserved, but there is no memory behind them. Only io_read32() and
+// io_write32() reach the card's registers, and each access advances the clock a little.
 u8 *ioremap(u64 start, u64 length);
 void iounmap(u8 *);
 u32 io_read32(const u8 *address);
 void io_write32(u8 *address, u32 value);
 
-// DMA. A card can access only coherent blocks, and memory that is mapped for it in the right direction.
+// DMA. A card can access only its own coherent blocks, and memory that is mapped for it in the right direction.
 enum class Dma : u8 { Both, ToDevice, FromDevice };
 void *dma_alloc_coherent(PciDev *, std::size_t size, u32 *bus);      // may sleep. Returns zeroed memory
 void dma_free_coherent(PciDev *, std::size_t size, void *, u32 bus); // interrupts must be enabled
@@ -75,8 +77,8 @@ void release_firmware(const Firmware *);
 class Bus {
   public:
     virtual ~Bus() = default;
-    // Read or write memory by DMA. False: nothing was copied, because no live mapping allows the access or the card is
-    // no bus master.
+    // Copy bytes from or to memory by DMA. False: nothing was copied, because the card is no bus master, or because no
+    // coherent block or mapping of the card allows the access.
     virtual bool read(u32 bus_address, std::span<u8>) = 0;
     virtual bool write(u32 bus_address, std::span<const u8>) = 0;
     virtual void interrupt(bool raised) = 0; // sets the level of the interrupt line

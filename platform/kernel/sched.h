@@ -3,7 +3,8 @@
 //
 // Only one activity runs at any time. Hard interrupts run before softirqs, and softirqs before threads. Softirqs are
 // high-priority tasklets in the order in which they were scheduled, then timers, then the work of the network stack.
-// Time passes only when code waits or accesses a register. The same seed gives the same run.
+// The clock advances while code waits or accesses a register, and by 1 µs between two passes of softirqs. The same seed
+// gives the same run, except seed 0.
 //
 // Pending interrupts and softirqs run where a real CPU would run them: when the outermost section with disabled
 // interrupts or bottom halves ends, at the end of a hard interrupt, in busy delays and in sleeps.
@@ -20,21 +21,23 @@ constexpr u32 HZ = 100;
 
 u32 jiffies(); // ticks. The counter starts 5 s before it wraps
 u64 now_us();  // microseconds since boot
-// Rounds up, so that a wait is never shorter than requested.
+// Rounds up to whole ticks. A wait of n ticks may still end up to one tick early, because it begins in the middle of a
+// tick.
 constexpr u32 msecs_to_ticks(u32 ms) { return (ms + 9) / 10; }
 
 void udelay(u32 us); // busy wait: the chip, enabled interrupts and softirqs run meanwhile, but no other thread
-void msleep(u32 ms); // sleeps for exactly this time, not for whole ticks
+void msleep(u32 ms); // sleeps for this time, which is not rounded up to whole ticks
 
-// Advances the clock by the duration of a register access, and runs the events that fall due. pci.cpp calls this before
-// the card's own read or write, never inside it. Interrupts that the events raise wait for the next place where
-// interrupts are served.
+// Advances the clock by the duration of a register access, and runs the events that fall due. pci.cpp calls this
+// function before the card's own read or write, never inside it. Interrupts that the events raise wait for the next
+// place where interrupts are served.
 void advance_time_ns(u32 ns);
 
 // --- events outside the CPU: chip, air, tests ----------------------------------------------------------
-// An event of the chip, the air or a test. It runs between two steps of the CPU, never inside a register access and
-// never as driver code. It may only change the world outside the CPU, and raise interrupt lines. The event stores its
-// own position in the queue, so that event_cancel() finds it without a search.
+// An event of the chip, the air or a test. It runs while code waits, or before the card's read or write of a register,
+// never as driver code. It may only change the world outside the CPU, and raise interrupt lines. The scheduler also
+// uses events, for timers and time-outs. The event stores its own position in the queue, so that event_cancel() finds
+// it without a search.
 struct Event {
     void (*run)(void *owner);
     void *owner;
@@ -92,15 +95,15 @@ void fire_irq(int line);
 // --- high-priority tasklets ---------------------------------------------------------------------------
 // Panics if the tasklet is queued. A killed tasklet may be initialised again.
 void tasklet_init(Tasklet &, void (*function)(uptr), uptr data);
-bool tasklet_schedule(Tasklet &); // false: the tasklet was scheduled already
-// Waits until the tasklet is neither queued nor running. The tasklet may never have been scheduled.
+bool tasklet_schedule(Tasklet &); // false: the tasklet is queued already
+// Waits until the tasklet is neither queued nor running. Returns at once for a tasklet that was never scheduled.
 void tasklet_kill(Tasklet &);
 
 // --- timers -------------------------------------------------------------------------------------------
 void timer_init(Timer &, void (*function)(uptr), uptr data);
-bool timer_pending(const Timer &);    // false inside the timer's own callback
+bool timer_pending(const Timer &);    // false in the timer's own callback, until the callback arms the timer again
 void timer_add(Timer &, u32 expires); // the timer must not be pending. expires: a value of jiffies()
-bool timer_mod(Timer &, u32 expires); // arms the timer, or moves it if it is pending. True: it was pending
+bool timer_mod(Timer &, u32 expires); // arms the timer, or moves a pending timer. True: the timer was pending
 bool timer_del(Timer &);              // true: the timer was pending
 
 // --- threads ------------------------------------------------------------------------------------------
@@ -108,7 +111,8 @@ bool timer_del(Timer &);              // true: the timer was pending
 // is stopped before its first turn. A wake-up only marks a thread as runnable: the running thread continues until it
 // sleeps.
 Thread *thread_run(int (*body)(void *), void *argument, const char *name); // null: the thread could not be created
-// Requests the end of the thread, waits for it, and returns the thread's result. The pointer is then invalid.
+// Requests the end of the thread, waits until the thread has ended, and returns its result. The pointer is then
+// invalid.
 int thread_stop(Thread *);
 bool thread_should_stop();
 Thread *current();
@@ -132,9 +136,9 @@ void up(Semaphore &);
 void waitqueue_init(WaitQueue &);
 void wake_up(WaitQueue &); // wakes one thread
 
-// A thread calls wait_prepare(), tests its condition, and calls wait_sleep(). This function sleeps until a wake-up, a
-// stop request, a signal or the time-out (0: no time-out). It returns at once if one of these has occurred since
-// wait_prepare(), so that a wake-up between the test and the sleep is not lost.
+// A thread calls wait_prepare(), tests its condition, and calls wait_sleep(). wait_sleep() sleeps until a wake-up, a
+// stop request, a signal or the time-out (0: no time-out). It returns at once if a stop request or a signal is pending,
+// or if a wake-up has come since wait_prepare(). So a wake-up between the test and the sleep is not lost.
 void wait_prepare(WaitQueue &);
 void wait_sleep(WaitQueue &, u32 ticks);
 void wait_finish(WaitQueue &);

@@ -17,7 +17,7 @@ struct Wait {
     const char *what;   // name of the object in reports, such as "a completion"
     const void *caller;
     Thread *const *keeper; // thread that has to act before the wait can end; null: unknown
-    bool idle;             // true: the wait may last for ever, because the thread waits for work
+    bool idle;             // true: a kernel thread may wait for ever, because it waits for work
     bool woken;
     Thread *thread;
     u64 since_us, until_us;
@@ -67,7 +67,9 @@ struct Cpu {
     u64 now_ns;
     u64 next_event_ns = NEVER;
 
-    u32 busy; // number of disabled bottom halves and running softirqs, plus HARD for each hard interrupt that runs
+    // Above 0: no softirq may start, and no thread may sleep. Contains 1 for each section with disabled bottom halves
+    // and for the running softirqs, and HARD for each running hard interrupt.
+    u32 busy;
     bool irq_off;
     bool in_event;
     bool shuffle;
@@ -75,7 +77,7 @@ struct Cpu {
 
     u32 tasklets;     // number of queued tasklets
     bool timers_due;  // true: the time of the next timer has come
-    u64 lines_raised; // one bit for each interrupt line, as in the three fields below
+    u64 lines_raised; // raised interrupt lines, one bit for each line. The three fields below have the same format
     u64 lines_fired;
     u64 lines_taken; // lines that have a handler
     u64 lines_running;
@@ -102,7 +104,8 @@ inline void serve_irqs_and_softirqs_if_due()
 void serve_interrupts();
 void serve_softirqs();
 
-// Marks a place where a real CPU could be interrupted. With Options::shuffle, interrupts sometimes run here.
+// allow_random_interrupt() marks a place where a real CPU could be interrupted. With Options::shuffle, pending
+// interrupts and softirqs sometimes run there.
 void serve_interrupts_at_random();
 inline void allow_random_interrupt()
 {
@@ -111,9 +114,9 @@ inline void allow_random_interrupt()
 }
 u32 random_below(u32 below); // returns a random number from 0 to below - 1; the seed is Options::seed
 
-// advance_to_next_event() advances the clock to the next event, at most to "until_ns", and then serves interrupts and
-// softirqs. advance_clock_and_run_events() advances the clock to "until_ns" and runs all events up to then, but serves
-// no interrupts.
+// advance_to_next_event() advances the clock to the next event, or by PASS_NS if softirqs are left, but never beyond
+// "until_ns". Then it serves interrupts and softirqs. advance_clock_and_run_events() advances the clock to "until_ns"
+// and runs all events up to then, but serves no interrupts.
 void advance_to_next_event(u64 until_ns);
 void advance_clock_and_run_events(u64 until_ns);
 void schedule_event_at(Event &, u64 at_us);
@@ -133,8 +136,8 @@ void run_handler(Activity activity, Handler handler)
     cpu.activity = below;
 }
 
-// Puts the current thread to sleep. True: another thread or a handler has ended the wait. False: the time has come
-// first.
+// Puts the current thread to sleep. True: another thread or a handler has ended the wait. False: the time "until_us"
+// has come first.
 bool sleep_until_woken_or_timeout(Wait &, u64 until_us);
 // Wakes the thread that was first to wait for the object. Null: no thread waits.
 Thread *wake_first_waiter(const void *object);

@@ -57,8 +57,8 @@ void detail::report_endless_wait()
 
 // --- stacks -------------------------------------------------------------------------------------------
 
-// Prints the functions on the stack of the running thread. Leaves out frames without a name, because they belong to the
-// host machine's libraries.
+// Prints the functions on the stack of the calling thread, without the first "skip" frames. Leaves out frames whose
+// function has no known name, because they belong to the host machine's libraries.
 static void print_stack(int skip)
 {
     void *frames[MAX_FRAMES];

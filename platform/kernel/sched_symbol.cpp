@@ -1,5 +1,6 @@
-// Names of code addresses, as "function+0x12". They come from the program's own symbol table, because the dynamic
-// symbol table does not contain static functions.
+// Names of code addresses, as "function+0x12". The names of the program's functions come from its own symbol table,
+// because the dynamic symbol table does not contain static functions. The names of library functions come from the
+// dynamic symbol table.
 #include "platform/kernel/internal.h"
 
 #include <algorithm>
@@ -33,7 +34,8 @@ static std::span<const char> map_own_executable()
     return {static_cast<const char *>(bytes), std::size_t(info.st_size)};
 }
 
-// Returns the address at which the program was loaded. The program is the first object that dl_iterate_phdr() reports.
+// Returns the difference between the program's addresses in memory and those in its symbol table. The program is the
+// first object that dl_iterate_phdr() reports.
 static uptr own_load_address()
 {
     uptr base = 0;
@@ -82,7 +84,8 @@ static std::size_t parameters_start(const std::string &name)
     return name.size();
 }
 
-// Returns the position behind the result type. Only the demangled names of templates contain a result type.
+// Returns the position behind the result type, or 0 if the name contains none. Only the demangled names of templates
+// contain a result type.
 static std::size_t name_start(const std::string &name)
 {
     int open = 0;

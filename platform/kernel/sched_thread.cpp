@@ -23,8 +23,9 @@ const std::vector<Thread *> &detail::all_threads() { return threads; }
 
 // --- passing the CPU to another thread ----------------------------------------------------------------
 
-// Waits until another thread passes the CPU to this one. First polls the semaphore: the CPU often comes back within
-// microseconds, sooner than the host machine could put the thread to sleep and wake it.
+// Waits until another thread passes the CPU to this one. On a host machine with several processors, first polls the
+// semaphore: the CPU often comes back within microseconds, sooner than the host machine could put the thread to sleep
+// and wake it.
 static void wait_for_cpu(Thread &self)
 {
     static const int looks = std::thread::hardware_concurrency() > 1 ? 3000 : 0;
@@ -45,8 +46,8 @@ static void check_for_hung_threads()
     }
 }
 
-// Returns the next runnable thread. If all threads sleep, the last one to sleep stays in this function. It advances the
-// clock and serves interrupts and softirqs until a thread is runnable.
+// Returns the next runnable thread. If no thread is runnable, advances the clock and serves interrupts and softirqs
+// until a thread is runnable.
 static Thread &wait_for_runnable_thread()
 {
     serve_irqs_and_softirqs_if_due();
@@ -193,8 +194,8 @@ void msleep(u32 ms)
     sleep_us(u64(ms) * 1000, __builtin_return_address(0));
 }
 
-// Sleeps for "us" microseconds. Events at the end of this time may wake other threads, so these threads run, too,
-// before the function returns.
+// Sleeps for "us" microseconds. Events at the end of this time may wake other threads. These threads run before the
+// function returns, in at most SETTLE_TURNS turns.
 void detail::run_for(u64 us)
 {
     might_sleep("run_for");
@@ -215,8 +216,8 @@ void detail::create_main_thread()
     next_hang_check_us = HUNG_US;
 }
 
-// Deletes the threads that have ended. A thread that is still alive can't be ended from outside. It is abandoned: it
-// never gets the CPU again.
+// Deletes the thread of the user process and the threads that have ended. A thread that is still alive can't be ended
+// from outside. It is abandoned: it never gets the CPU again.
 void detail::delete_or_abandon_threads()
 {
     static std::vector<Thread *> abandoned;

@@ -6,7 +6,7 @@
 namespace kern {
 using namespace detail;
 
-static std::vector<Wait *> waits; // in the order in which the threads began to wait
+static std::vector<Wait *> waits; // all current waits. The first wait for an object is the first to be woken
 
 static u64 deadline_after_ticks(u64 ticks) { return (ticks_now() + ticks) * TICK_US; }
 

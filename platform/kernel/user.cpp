@@ -26,9 +26,8 @@ struct Users {
     Thread *unprivileged;
 } state;
 
-// Closes or opens the memory of user processes. While the kernel works for a process, this memory is closed, and only
-// the copy functions reach it. A driver that uses a user pointer directly then causes a report of the address
-// sanitizer.
+// Closes or opens the memory of user processes. During an ioctl, this memory is closed, and only the copy functions
+// reach it. A driver that uses a user pointer directly then causes a report of the address sanitizer.
 void set_user_memory_protected(bool close)
 {
     state.memory_closed = close;

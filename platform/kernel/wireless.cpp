@@ -10,10 +10,11 @@
 namespace kern {
 namespace {
 
-// A standard command whose payload is behind a pointer. The payloads of all other commands fit into the request record.
+// A standard command whose payload is behind a pointer. All other standard commands that the driver handles have their
+// payload in the request record.
 struct Payload {
     int command;
-    u32 item, at_most;           // size of an item in bytes, maximum number of items
+    u32 item, at_most;           // item: size of one item in bytes. at_most: maximum number of items
     bool caller_decides = false; // true: a "get" may return as many items as fit into the caller's buffer
 };
 constexpr u32 kStation = sizeof(sockaddr) + sizeof(iw_quality);

@@ -12,7 +12,7 @@
 namespace kern {
 namespace {
 
-// The parts in the order in which they boot. They shut down in reverse order.
+// The parts of the kernel layer, in the order in which they boot. They shut down in reverse order.
 const detail::Part *const kParts[] = {
     &detail::log_part,  &detail::sched_part, &detail::memory_part, &detail::pci_part,
     &detail::file_part, &detail::user_part,  &detail::netdev_part,
@@ -23,7 +23,7 @@ Kernel *running;
 struct Loaded {
     const Module *module;
     Ledger before;
-    std::multiset<std::string> alive_before; // one line for each object that was alive before the module was loaded
+    std::multiset<std::string> alive_before; // lines of describe_live_objects() before the module was loaded
 } loaded;
 
 std::string describe_live_objects()

@@ -54,7 +54,7 @@ struct WirelessEvent {
 };
 
 // Faults that a test injects. A number makes the n-th use of a service fail, counted from now on (1: the next use, 0:
-// none).
+// none). A bool makes every use of its service fail while it is true.
 struct Faults {
     u64 allocation = 0, mapping = 0, file_write = 0, thread = 0;
     u64 consecutive_failures = 1; // number of uses that fail in a row, beginning with the n-th
@@ -70,11 +70,12 @@ class Kernel {
     ~Kernel(); // unloads the module, and panics if objects are still alive
     Kernel(const Kernel &) = delete;
 
-    int plug(Card &);               // returns the slot's number. The driver may be loaded before or afterwards
-    void unplug(int slot);          // calls the driver's remove() first
-    int loadModule(const Module &); // returns the result of the module's init()
+    int plug(Card &);      // returns the slot's number. The driver may be loaded before or afterwards
+    void unplug(int slot); // calls the driver's remove() first
+    // returns the result of the module's init(), or -T_EEXIST if a module is loaded already
+    int loadModule(const Module &);
     // Calls the module's exit(), and panics if the module leaves objects behind. Returns -T_EBUSY while the module has
-    // references, as it has while a device is open.
+    // references. A driver takes a reference for each open device.
     int unloadModule();
     Ledger ledger() const;
     // Describes the live objects, and the functions that created them. Returns an empty text for an empty ledger.
@@ -85,7 +86,7 @@ class Kernel {
     void runAsUser(bool administrator, const std::function<void()> &);
     int ifUp(const std::string &device); // returns 0 or -T_...
     int ifDown(const std::string &device);
-    // Sends a socket ioctl to a device. Commands of the wireless extensions pass through wireless.cpp.
+    // Sends a socket ioctl to a device. wireless.cpp chooses the function of the driver that handles the command.
     int ioctl(const std::string &device, int command, iwreq &);
     void run(u64 us); // sleeps for "us" microseconds of virtual time. Everything that falls due in this time happens
     bool runUntil(const std::function<bool()> &, u64 at_most_us);
@@ -95,14 +96,15 @@ class Kernel {
     // Adds a device that belongs to no driver, such as a bridge or an Ethernet port.
     NetDevice *addDevice(const std::string &name);
     // Transmits a frame. The frame waits while the driver's queue is stopped. False: the frame was dropped, because the
-    // device is down or has no carrier, or because tx_queue_len frames are waiting already.
+    // device is missing, down or without carrier, because tx_queue_len frames are waiting already, or because there is
+    // no memory.
     bool send(const std::string &device, std::span<const u8> frame);
     bool send(const std::string &device, Packet *);
     // Returns the frames that were received since the last call, with their 802.3 headers.
     std::vector<std::vector<u8>> takeReceivedFrames(const std::string &device);
     u64 receivedCount(const std::string &device) const;
-    // Called for each received packet. Such packets are not stored for takeReceivedFrames(). The packet is freed after
-    // the call.
+    // If this function is set, it is called for each received packet, and the packets are not stored for
+    // takeReceivedFrames(). The packet is freed after the call.
     std::function<void(Packet *)> onReceive;
 
     // Memory of a user process, for the pointers in an ioctl. Only the first "readable" bytes can be read, and only the
@@ -111,7 +113,7 @@ class Kernel {
     void unmapUserMemory(u8 *);
 
     std::vector<WirelessEvent> events; // wireless events since the test has last emptied the list
-    std::vector<LogLine> log;          // complete lines of the kernel log
+    std::vector<LogLine> log;          // complete lines of the kernel log, without the oldest lines of a very long log
     bool logged(std::string_view part) const;
     std::size_t countLogged(std::string_view part) const;
 
@@ -124,7 +126,8 @@ class Kernel {
 Kernel &kernel();
 bool is_kernel_running();
 
-// Prints the text and the stacks of all threads, and ends the process. For checks of the platform itself.
+// Prints the text and the stacks of all threads, and ends the process. The kernel layer and the models call this
+// function when one of their checks fails.
 [[noreturn]] void panic(const char *text, ...) __attribute__((format(printf, 1, 2)));
 
 } // namespace kern

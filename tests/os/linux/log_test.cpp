@@ -6,8 +6,9 @@
 
 #include <gtest/gtest.h>
 
-// The driver logs each forged deauthentication. On a router with a serial console, the driver waits until a line is
-// written, so equal lines are limited to ten per second.
+// The driver writes a line to the log for a forged deauthentication. On a router with a serial console, the driver
+// waits until the line is written. Equal lines are therefore limited to ten per second, unless the user raises the log
+// level.
 TEST(LogLimit, RepeatedForgedDeauthsDoNotFloodTheLog)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");

@@ -27,7 +27,7 @@ TEST(LogLevel, LinesAboveTheLogLevelAreNotPrinted)
     EXPECT_EQ("0x0010 : 67 ", board.kernel.log[3].text);
 }
 
-// In iwreq_data, the address of a station uses the same bytes as the length and the flags of a text.
+// iwreq_data is a union, so an event contains either the address of a station, or the length and the flags of a text.
 TEST(WirelessEvents, EventHoldsStationAddressOrText)
 {
     BareAdapter board;

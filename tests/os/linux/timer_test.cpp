@@ -136,7 +136,7 @@ TEST_F(DriverTimer, UninitialisedOrReleasedTimerDoesNotFire)
         VSMPSetTimer(&one, 100);
     }
     EXPECT_EQ(300u, pAd->TimerList.count);
-    VSMPReleaseTimer(&many[299], &cancelled); // the timers at both ends of the list
+    VSMPReleaseTimer(&many[299], &cancelled); // these two timers are at the ends of the list
     VSMPReleaseTimer(&many[0], &cancelled);
     VSMPCancelTimer(&many[7], &cancelled);
     many[7] = {}; // the record that contains this timer was cleared

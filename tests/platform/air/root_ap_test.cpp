@@ -138,7 +138,7 @@ TEST(RootAp, StationFollowsCsaAndNoticesRefusalAndDeauth)
     EXPECT_EQ(44, testbed.phone.channel());
     testbed.exchangeMessages();
 
-    // The phone leaves without a frame, and joins again while the access point still has its keys.
+    // The phone leaves without a frame, and joins again while the access point still has the phone's keys.
     testbed.phone.leaveSilently();
     EXPECT_FALSE(testbed.join(testbed.phone));
     EXPECT_EQ(30, testbed.phone.status);

@@ -1,5 +1,5 @@
-// An access point without the driver: the host of the chip model answers management frames by a fixed script. It tests
-// the chip model together with the stations of the air model.
+// An access point without the driver: the host of the chip model answers management frames by a fixed script. Tests use
+// this access point to check the chip model together with the stations of the air model.
 #pragma once
 
 #include "tests/platform/chip/host.h"
@@ -85,8 +85,8 @@ struct ScriptedAp : ScriptedAir, Host {
         }
     }
 
-    // Runs the kernel for "ms" milliseconds, and stores all frames that the chip receives. Frames that the chip has not
-    // translated to 802.3 are management frames, and are also answered.
+    // Runs the kernel for "ms" milliseconds, stores all frames that the chip receives, and answers the management
+    // frames among them. The chip never translates management frames to 802.3.
     void run(u64 ms)
     {
         for (u64 i = 0; i < 2 * ms; i++) {

@@ -345,7 +345,7 @@ TEST(ChipRecovery, EachStepWaitsForTheHost)
     chip.recovery->start();
     EXPECT_EQ(0x04u, event());
     chip.write(0x41F8, 1);
-    // An event that returns token 7, too late to reach the host.
+    // This event returns token 7, but comes too late to reach the host.
     chip.sendToHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true);
     host.queueTxFrame(0, makeTestFrame(60), 1);
     host.startTxRing(0);

@@ -185,7 +185,7 @@ TEST(ChipDataPath, FramesWaitWhileTxGateOrDmaIsOff)
 }
 
 // The host sets the primary channel a little later than the firmware switches the channel. Frames that waited for the
-// end of an off-channel period leave earlier. The chip model therefore reports a wrong channel only after a grace
+// end of an off-channel period are sent in between. The chip model therefore reports a wrong channel only after a grace
 // period.
 TEST(ChipDataPath, FrameOnWrongChannelIsReportedAfterGracePeriod)
 {

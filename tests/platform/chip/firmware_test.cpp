@@ -385,7 +385,7 @@ TEST_F(RunningFirmware, StationRecordWritesTheWtblEntry)
     EXPECT_FALSE(chip.state.stations[3].known);
 }
 
-// The driver accepts an answer only if it has exactly the expected length.
+// The driver refuses most answers that are longer or shorter than it expects, so the model must send the exact length.
 TEST_F(RunningFirmware, EachReplyHasItsExactLength)
 {
     struct Row {
@@ -459,8 +459,8 @@ TEST_F(RunningFirmware, EachReplyHasItsExactLength)
     }
 }
 
-// The entry contains rates of 12 bits each, from word 6 on: the MCS from bit 0, the mode from bit 6, and the number of
-// streams minus 1 from bit 9.
+// A station's entry in the chip's table contains rates of 12 bits each, from word 6 on: the MCS from bit 0, the mode
+// from bit 6, and the number of streams minus 1 from bit 9.
 TEST_F(RunningFirmware, ChoosesRatesThatTheStationAnnounced)
 {
     const auto rates = [&] { return chip.mac->wtbl(5, 6) & 0xFFFFFF; };
@@ -593,7 +593,8 @@ TEST_F(RunningFirmware, RepeaterClientsHaveTheirOwnAddresses)
 
 TEST_F(RunningFirmware, CalibrationResultsComeInOrderAndAreRestored)
 {
-    EXPECT_EQ(0u, sendExtCommand(0x76, Block{0x05, 0, 0x1F, 0})); // requests all items of groups 0 and 2
+    // requests the calibration results of all items in groups 0 and 2
+    EXPECT_EQ(0u, sendExtCommand(0x76, Block{0x05, 0, 0x1F, 0}));
     runFor(10000);
     std::vector<std::pair<u8, std::size_t>> results;
     for (const Heard &event : receivedMessages()) {
@@ -679,7 +680,9 @@ TEST_F(RunningFirmware, BlockAckSuggestionIsRateLimited)
 TEST_F(RunningFirmware, DebugProbeReadsThroughTheRegisterWindow)
 {
     chip.pokeAt(0x020A7004, 0x1234);
-    const auto at = [&](u32 address) { // moves the register window to the address
+    // moves the register window to the address, and returns the register number at which the address can now be
+    // accessed
+    const auto at = [&](u32 address) {
         chip.write(0x2500, address);
         return 0x40000 + address - chip.read(0x2500);
     };

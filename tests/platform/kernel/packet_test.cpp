@@ -77,7 +77,8 @@ TEST(Packet, ClonesShareBytesAndNothingElse)
     EXPECT_EQ(0u, kernel.ledger().packets);
 }
 
-// For received frames: packet_wrap() gives a fragment to a packet, and packet_unwrap() returns the fragment unchanged.
+// For received frames: packet_wrap() gives a fragment to a packet, and packet_unwrap() takes the fragment out of the
+// packet again.
 TEST(Packet, WrapsAFragmentAndReleasesIt)
 {
     Kernel kernel;

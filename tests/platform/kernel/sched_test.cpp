@@ -278,7 +278,7 @@ TEST_F(Sched, WakeUpIsNotLostAndSwitchesNoThread)
     EXPECT_FALSE(wait_event_interruptible(queue, [] { return false; }));
 }
 
-// As with a firmware command and its reply: the thread that waits serves the interrupt itself, and needs no other
+// A thread waits for the reply to a firmware command in this way: it serves the interrupt itself, and needs no other
 // thread.
 TEST_F(Sched, CompletionCountsSignalsAndTimesOut)
 {
