@@ -158,7 +158,8 @@ TEST(LoadAlarm, ClosedNetworkCausesNoRestart)
         if (frame.tuned)
             longest = std::max(longest, kern::now_us() - std::exchange(last, kern::now_us()));
     };
-    raiseLoadAlarm(testbed, 8000); // too short for a second alarm, which would find the BSS at 20 MHz
+    // 8 s are too short for a second alarm, which would find the BSS at 20 MHz and switch its channel
+    raiseLoadAlarm(testbed, 8000);
     testbed.air.tap = nullptr;
     EXPECT_GT(1'000'000u, longest);
 }
