@@ -1,5 +1,5 @@
-// Forged frames contain the address of a station or a BSS as their sender. They must not change the state of this
-// station or BSS.
+// The sender of a forged frame uses an address that isn't its own, for example that of a station or a BSS. Such frames
+// must not disconnect or change any station.
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "tests/fixtures/testbed.h"
 
