@@ -1,5 +1,5 @@
 // Channel load: the BSS load element, and the alarm on a busy channel. Also Green AP, which saves power while no
-// station needs all receive chains.
+// station needs more than one receive chain.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
@@ -118,7 +118,7 @@ TEST(GreenAp, SavesPowerUntilStationNeedsAllChains)
     const auto saves = [&] { return IsHcGreenAPActiveByBand(testbed.pAd, 0) == 1; };
     EXPECT_TRUE(saves());
     Station &phone = testbed.station("phone");
-    ASSERT_TRUE(phone.join("ci")); // the station has two spatial streams, so it needs all chains
+    ASSERT_TRUE(phone.join("ci")); // the station has two spatial streams, so it needs more than one receive chain
     EXPECT_FALSE(saves());
     phone.leave();
     testbed.wait(100);

@@ -115,7 +115,7 @@ TEST_F(RepeaterClientTable, HostAboveTheClientLimitUsesTheLink)
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(hostAddress(32)));
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom({1, 0, 0x5E, 0, 0, 1}));
 
-    // A new client gets any free slot, with the slot's own-MAC in the chip.
+    // A new client gets the first free slot, and the own-MAC that belongs to this slot in the chip.
     for (const u8 gone : {7, 3})
         removeClient(findClient(hostAddress(gone)));
     EXPECT_EQ(30, pAd->ApCfg.ReptCliCount);

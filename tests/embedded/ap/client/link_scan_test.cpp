@@ -355,7 +355,8 @@ TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
     }
 }
 
-// Two links search for the same SSID. A setting with only one value applies to the first link.
+// Two links search for the same SSID. If a security setting has only one value, the value applies to the first link
+// only.
 TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
 {
     for (const bool is_closed : {false, true}) {

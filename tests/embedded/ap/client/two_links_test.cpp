@@ -91,8 +91,8 @@ TEST(LinkBand, PowerLimitOfARootApAppliesToItsBandOnly)
     openInterfaces(testbed, {"vn0", "vn1", "apcli0"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down));
     EXPECT_EQ((std::pair{6u, 100u}), (std::pair{power[0], power[1]}));
-    // Without the limit in the beacons, the driver uses full power again: the earlier beacon with the limit may have
-    // been forged.
+    // Without the limit in the beacons, the driver uses the configured power again: the earlier beacon with the limit
+    // may have been forged.
     down.changeNetwork({.ssid = "down"});
     testbed.wait(1000);
     EXPECT_EQ(100u, power[0]);
@@ -518,8 +518,8 @@ TEST(LinkScan, LinkJoinsOnTheChannelNamedInTheBeacon)
     EXPECT_EQ(7, testbed.link.wdev.channel);
 }
 
-// While other queues are busy, no interface sends TXOP bursts. A link that was disabled when the queues became idle
-// once stayed without bursts.
+// While other queues are busy, the client links and the main BSS send no TXOP bursts from the best-effort queue. A link
+// that was disabled when the other queues became idle once stayed without bursts.
 TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
 {
     RootApTestbed testbed({.ssid = "next door"});
@@ -541,7 +541,8 @@ TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
     EXPECT_EQ(usual, burst());
 }
 
-// Of two links, only the busier link sends TXOP bursts. The traffic of its repeater clients counts, too.
+// A link sends TXOP bursts while its throughput is high. The traffic of its repeater clients counts, too, but not the
+// traffic of the other link.
 TEST(LinkTxop, BusierLinkSendsBursts)
 {
     Testbed testbed(kTwoRadios + "MACRepeaterEn=1\n");

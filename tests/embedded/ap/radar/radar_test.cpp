@@ -153,8 +153,8 @@ TEST(Radar, ChannelSwitchIsAnnouncedToStations)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The chip still has data for the channel with radar. Once a second, the driver allows the chip to send, if the band
-// may send. The test repeats this step in each millisecond of the channel switch.
+// The chip still has data for the channel with radar. After radar, the driver checks once a second whether the band may
+// send data again. The test triggers this check in each millisecond of the channel switch.
 TEST(Radar, PendingDataDoesNotDelayChannelSwitch)
 {
     for (const int zero_wait : {0, 1}) {

@@ -140,7 +140,7 @@ TEST(Association, TooLongPassphraseDoesNotOpenNetwork)
     EXPECT_FALSE(testbed.station("stranger").join("ci"));
 }
 
-// A setting with only one value applies to the first BSS.
+// If AuthMode, EncrypType or WPAPSK has only one value, the value applies to the first BSS only.
 TEST(Association, SecondNetworkUsesItsOwnSecuritySettings)
 {
     const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
