@@ -27,7 +27,7 @@ struct ZeroWaitTestbed : RadarTestbed {
     {
         EXPECT_EQ(0, open("vn0"));
     }
-    ~ZeroWaitTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // prints only the first broken DFS rule
+    ~ZeroWaitTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // prints only the beginning of `wrong`
     void expectSetSucceeds(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 

@@ -237,8 +237,8 @@ TEST(LinkJoin, FirstHandshakeMessageIsNotLost)
     EXPECT_EQ(2u, messages) << "1 and 3";
 }
 
-// The link requests protected management frames (PMF) only as far as the root access point supports them, whatever the
-// order of the commands.
+// The link requests only ciphers, AKMs and protected management frames (PMF) that the root access point supports, too.
+// If the link requires PMF, it must not join a root access point without PMF.
 TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
 {
     {

@@ -22,7 +22,7 @@ struct DfsTestbed : RadarTestbed {
     {
         EXPECT_EQ(0, open("vn0"));
     }
-    ~DfsTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // prints only the first broken DFS rule
+    ~DfsTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // prints only the beginning of `wrong`
     void expectSetSucceeds(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 
