@@ -1,4 +1,5 @@
-// Two stations exchange more data than the access point can send. Other stations must still join and get their data.
+// A station or the network stack sends more data than the access point can transmit. Other stations must still be able
+// to join and receive data.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"

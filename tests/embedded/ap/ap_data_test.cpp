@@ -37,7 +37,7 @@ TEST(TxPacketClassification, EtherTypeAndTosSelectPriorityAndQueue)
         {{0x08, 0x06}, TRUE, 0, QID_BE, ARP_DHCP, 2, 0x0806},
         {{0x88, 0x8E}, TRUE, 0, QID_BE, EAPOL, 2, 0x888E},
         {{0x81, 0x00, 0x40, 5, 0x88, 0x8E}, TRUE, 2, QID_BK, VLAN | EAPOL, 2, 0x888E},
-        {{0x81, 0x00, 0x40, 6, 0x88, 0x8E}, FALSE}, // the VLAN ID of another BSS
+        {{0x81, 0x00, 0x40, 6, 0x88, 0x8E}, FALSE}, // VLAN ID 6, but the BSS has VLAN ID 5
         {{0x81, 0x00, 0x40}, FALSE},
         {{0, 20, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0x8E}, TRUE, 0, QID_BE, SNAP | EAPOL, 2, 0x888E},
         {{0, 20, 0x42, 0x42, 3, 0, 0, 0, 0, 0}, FALSE},

@@ -98,7 +98,7 @@ TEST(AccessPoint, BssesOpenAndCloseInAnyOrder)
     AccessPointCard card("BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
     ASSERT_EQ(0, card.open("vn0")); // also creates the devices of the other BSSs
     EXPECT_EQ(0, card.close("vn0"));
-    for (const char *first : {"vn0", "vn2"}) { // the device that initializes the card
+    for (const char *first : {"vn0", "vn2"}) { // `first`: the device that opens first, and so initializes the card
         const char *second = std::string(first) == "vn0" ? "vn2" : "vn0";
         ASSERT_EQ(0, card.open(first));
         EXPECT_EQ(std::string(first) == "vn0" ? "0 " : "18 ", card.ownMacsWithBeacons());
@@ -135,7 +135,7 @@ TEST(Protection, LegacyStationEnablesErpProtectionOnItsBandOnly)
     };
     using Seen = std::array<u32, 4>;
     EXPECT_EQ((Seen{0, 0, 0x0420, 0x0020}), look());
-    // 5 GHz has neither short slots nor short preambles, so a station without them changes nothing
+    // 5 GHz needs no ERP protection, so a 5 GHz station without short slots and short preambles changes nothing
     card.addStation(1, 1, 11, 0);
     EXPECT_EQ((Seen{0, 0, 0x0420, 0x0020}), look());
     card.addStation(2, 0, 3, all_short);
@@ -187,8 +187,8 @@ TEST(Protection, LegacyStationsAndNeighbourApsSetHtProtectionMode)
     }
 }
 
-// APSecInit derives the group cipher from the configured security. Without it, every BSS would announce privacy, and
-// stations with different pairwise ciphers couldn't all decrypt group frames.
+// APSecInit derives the group cipher from the configured security. If the BSS allows TKIP and CCMP as pairwise ciphers,
+// group frames must use TKIP, which all its stations can decrypt.
 TEST(AccessPoint, GroupCipherFollowsConfiguredSecurity)
 {
     const struct {

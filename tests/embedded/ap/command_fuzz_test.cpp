@@ -1,6 +1,6 @@
-// Sends private commands and ioctls with random values, also to a firmware that is silent or refuses. Afterwards,
-// stations must still be able to join. QL_SEED repeats a random test. With QL_TELL set, each command is printed before
-// it runs.
+// Sends private commands and ioctls with random values, and private commands while the firmware is silent or refuses
+// them. To repeat a random test, set QL_SEED to the seed that it has printed. With QL_TELL set, the first two tests
+// print each command before they send it.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -17,7 +17,7 @@
 
 namespace {
 
-// Values for private commands: numbers, addresses, and lists with each separator that commands use.
+// Values for private commands: numbers, words, addresses, and lists with different separators.
 constexpr const char *kValues[] = {"",
                                    "0",
                                    "1",
@@ -56,8 +56,8 @@ constexpr const char *kValues[] = {"",
                                    "ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff",
                                    "1_1_1_1_1"};
 
-// True: the command rewrites the chip's EEPROM data, or switches the radio to a laboratory mode. The access point then
-// can't serve stations.
+// True: the keyword belongs to a factory command. Such commands can rewrite the chip's EEPROM data, or switch the radio
+// to a laboratory mode. The access point then can't serve stations.
 bool isFactoryCommand(const std::string &keyword)
 {
     return keyword.starts_with("efuse") || keyword == "bufferWriteBack" || keyword == "Icap_WifiSpec_Switch";
@@ -141,7 +141,8 @@ TEST(CommandFuzz, StationJoinsAfterRandomCommands)
     }
     testbed.close("vn1");
     testbed.close("vn0");
-    // While the radio was off, stations received no deauthentication: they still consider themselves associated.
+    // A random command may have switched the radio off. Stations then received no deauthentication, and still consider
+    // themselves associated.
     for (const char *name : {"phone", "tablet"})
         testbed.station(name).leaveSilently();
     testbed.air.watcher.violations.clear();
@@ -160,7 +161,7 @@ TEST(CommandFuzz, StationJoinsAfterRandomCommands)
 TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
 {
     constexpr u64 a_few_seconds = 8'000'000, a_moment = 100, until_all_is_over = 30'000;
-    // tuning the radio takes five firmware commands, and each waits for its answer
+    // tuning the radio takes five firmware commands, and the driver waits for the answer to each
     constexpr u64 five_answers = 16'000'000;
     const std::set<std::string> tunes = {"CountryRegion", "HtBw", "HtExtcha", "TxPower", "VhtBw"};
     const std::set<std::string> may_take_long = {
@@ -206,8 +207,8 @@ TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
     testbed.air.watcher.violations.clear();
 }
 
-// A private command fails if the firmware refuses a part of it. The BSS then continues with its old settings, or works
-// again after its next restart.
+// If the firmware refuses one of the requests of a private command, the command fails. The BSS then continues with its
+// old settings, or works again after its next restart.
 TEST(FirmwareRefusal, CommandFailsButStationCanStillJoin)
 {
     const struct {

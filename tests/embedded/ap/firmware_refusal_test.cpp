@@ -1,5 +1,5 @@
-// Runs each private command while the firmware refuses one of the requests that the command sends. The command must
-// then fail.
+// Runs private commands while the firmware refuses one of the requests that the command sends. The command must then
+// fail, unless the driver can do without this request or repeats it later.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -12,8 +12,8 @@
 
 namespace {
 
-// Requests that are sent whenever a band is started or tuned. The band works without them, so a private command may
-// succeed although the firmware has refused them.
+// EXT_CMD_ID_* of requests that the driver sends when it starts or tunes a band. The band works without them, so a
+// private command that tunes the radio may succeed although the firmware has refused them.
 const std::set<u8> kSentAtBandStart = {
     EXT_CMD_ID_STAREC_UPDATE,   EXT_CMD_ID_EDCA_SET,        EXT_CMD_ID_WTBL_UPDATE,
     EXT_CMD_ID_VOW_DRR_CTRL,    EXT_CMD_ID_RDD_CTRL,        EXT_CMD_ID_PROTECT_CTRL,
@@ -21,12 +21,12 @@ const std::set<u8> kSentAtBandStart = {
     EXT_CMD_ID_VOW_MODULE_CTRL, EXT_CMD_ID_SET_RX_PATH,
 };
 const std::set<std::pair<std::string, u8>> kIgnoredRefusals = {
-    // this command succeeds if its request was sent, even if the firmware refuses it
+    // "vow_sta_pause" succeeds if its request was sent, even if the firmware refuses it
     {"vow_sta_pause", EXT_CMD_ID_VOW_DRR_CTRL},
 };
 
 // Makes the firmware refuse one kind of request after the other. A private command that sent a request of the refused
-// kind must fail.
+// kind must fail, except in the cases that `expectFailureIfRefused` skips.
 class RefusalChecker {
   public:
     explicit RefusalChecker(Testbed &its_testbed) : testbed(its_testbed)

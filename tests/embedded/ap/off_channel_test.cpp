@@ -37,7 +37,7 @@ struct TwoBandLinkTestbed : Testbed { // a BSS and a client link on each band
 
 } // namespace
 
-// The client link on 5 GHz scans for its root access point. Meanwhile the band's first BSS closes and opens again.
+// The client link on 5 GHz scans for its root access point. Meanwhile, the BSS of this band closes and opens again.
 TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
 {
     TwoBandLinkTestbed testbed;
@@ -51,8 +51,8 @@ TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
     EXPECT_TRUE(testbed.stationJoinsAndReceivesData("b", "vn1"));
 }
 
-// Memory is short when a scan ends. The radio can't return to its channel, and its band restarts. In the second case,
-// memory is short only for a moment, when the BSS closes.
+// Memory is short when a scan ends, so the radio can't return to its channel, and its band restarts. In the second
+// case, only a few allocations fail, while the BSS closes.
 TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
 {
     for (const bool closes : {false, true}) {
@@ -67,7 +67,8 @@ TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
         };
         EXPECT_EQ(0, testbed.set("vn1", "SiteSurvey=1"));
         const air::Address own = testbed.stack("vn1").address();
-        // a scan begins on the operating channel, so the frames must continue until it has left
+        // The scan begins on the operating channel. The test sends frames for 200 ms, so that some of them come after
+        // the radio has left this channel.
         for (u32 ms = 0; ms < 200; ms++) {
             testbed.kernel.send("vn1",
                                 air::buildEthernetFrame(ms % 2 ? guest : air::BROADCAST_ADDRESS, own, "a secret"));

@@ -1,5 +1,5 @@
-// Changes each setting on each band, and then restores it. Beacons and radio must be as before the change, both at once
-// and after a restart of the band.
+// Changes the settings of `kSettings` on each band, and then restores them. Beacons and radio must be as before the
+// change, both at once and after a restart of the band.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -26,7 +26,8 @@ enum Visible : u8 { // the bands on which `joinAndReadVisibleState` sees that th
 };
 
 struct Setting {
-    // `there`: the changed value. `back`: the value with which the BSSs of both bands start
+    // `there`: the value that the test sets first. `back`: the value that it sets afterwards, which must restore the
+    // state before
     const char *command, *there, *back;
     Visible visible = BOTH_BANDS;
     const char *back_on_5g = nullptr, *there_on_5g = nullptr; // null: the same value as on 2.4 GHz
@@ -203,7 +204,7 @@ struct SettingsTestbed : Testbed {
     }
     static std::string describeElements(std::span<const u8> frame)
     {
-        // after the descriptor, the 802.11 header, the timestamp and the beacon interval
+        // the capability field follows the descriptor, the 802.11 header, the timestamp and the beacon interval
         constexpr std::size_t capability = 32 + 24 + 10, first = capability + 2;
         constexpr u8 tim = 5, load = 11; // these elements change without a command
         if (frame.size() < first)

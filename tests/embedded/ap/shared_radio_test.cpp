@@ -1,4 +1,4 @@
-// Radios that several BSSs share: on and off, channel width, channel and scans.
+// Several interfaces share one radio, and so its power state, channel width, channel and scans.
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "tests/embedded/ap/client/root_ap_testbed.h"
@@ -68,7 +68,7 @@ TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
         ASSERT_LT(1u, operation.size());
         EXPECT_EQ(side, operation[1] & 3) << bss.Ssid;
     }
-    // the air watcher checks the secondary channel, too, and may have reported the same fault
+    // the air watcher also checks the secondary channel of beacons, and may have reported the same wrong beacons
     testbed.air.watcher.violations.clear();
 }
 
@@ -172,8 +172,7 @@ TEST(SharedRadioSettings, RtsThresholdSurvivesStartOfClientLink)
     EXPECT_EQ(typed, std::pair(testbed.requestedRtsThreshold(0), testbed.requestedRtsThreshold(1)));
 }
 
-// If a closed BSS counted for the radio's width, a root access point would send 40 MHz frames to a radio that receives
-// 20 MHz.
+// A closed BSS must not count for the channel width of the radio.
 TEST(SharedRadioSettings, BandwidthOfInactiveBssIsIgnored)
 {
     TwoNetworks testbed;
@@ -198,8 +197,8 @@ TEST(SharedRadioSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
     EXPECT_EQ(0, testbed.qchip.state.bands[0].bandwidth);
     EXPECT_EQ(Texts{}, std::exchange(testbed.air.watcher.violations, {}));
 
-    // The firmware refuses the next four channel switches. The radio must then be tuned again: once, this never
-    // happened.
+    // The firmware refuses the next four channel switches. The driver must then tune the radio again, which it once
+    // never did.
     testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
     testbed.set("vn0", "SSID=one");
     testbed.wait(15'000);
@@ -282,8 +281,8 @@ TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)
     }
 }
 
-// The firmware needs a new centre channel and width for each BSS and each client link. It once kept the values with
-// which each interface had started.
+// When the centre channel or the width changes, the driver must send the new values to the firmware for each BSS and
+// each client link. The firmware once kept the values with which each interface had started.
 TEST(SharedRadioSettings, NewCentreAndWidthAreSentToFirmwareForEachInterface)
 {
     using Places = std::vector<std::pair<int, int>>; // centre channel and width of two BSSs and a client link
@@ -404,7 +403,7 @@ TEST(PartialScan, EndsAtChannelSwitch)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// BSSs that start together share one scan, so eight of them start as fast as one.
+// BSSs that start together share one scan, so eight BSSs start about as fast as one.
 TEST(CoexistenceScan, RunsOnceForNetworksStartedTogether)
 {
     const auto start_ms = [](u32 networks) {

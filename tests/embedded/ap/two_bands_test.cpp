@@ -1,4 +1,4 @@
-// Each band of a card has its own stations, channel and settings. BSSs of the same band share them.
+// Each band of a card has its own channel, protection and RTS thresholds. The BSSs of one band share them.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -70,7 +70,7 @@ TEST_F(TwoBands, BandWithTxErrorsUsesRts)
             testbed.pAd->Ampdu[index].Fail += bad;
             testbed.wait(100);
         }
-        testbed.wait(20'000); // time without traffic
+        testbed.wait(20'000); // 20 s without traffic
     };
     busy(1, 100, 0);
     EXPECT_EQ(off, testbed.qchip.peek(rts_control_5g));
@@ -93,7 +93,8 @@ TEST_F(TwoBands, RtsThresholdsAreRestoredAfterBurst)
     EXPECT_EQ(before, (std::pair{band(0).rts, band(1).rts}));
 }
 
-// Without memory and reserved requests, the request to restore the thresholds is refused at the end of the burst.
+// At the end of the burst, the driver has no memory for the request that restores the RTS thresholds, and no reserved
+// request is left. The next burst event must restore the thresholds.
 TEST_F(TwoBands, RefusedRtsThresholdRestoreIsRetriedAtNextBurstEvent)
 {
     testbed.set("vn0", "RTSThreshold=500");

@@ -21,7 +21,7 @@ std::vector<CHANNELINFO> measured2GChannels() { return measuredChannels({1, 2, 3
 
 const air::Address NEIGHBOUR{0x02, 0xAA, 0, 0, 0, 1}, OTHER{0x02, 0xAA, 0, 0, 0, 2};
 
-// Makes all channels of the band busy, except the channel `quiet`.
+// Makes the channel `quiet` 5 % busy, and each other channel of its band 50 %.
 void setQuietChannel(Testbed &testbed, u8 quiet)
 {
     constexpr u8 last_2g = 14;
@@ -128,8 +128,8 @@ TEST(AutoChannel, SwitchesToQuietestChannelByCommandAndTimer)
     Station &phone = testbed.station("phone");
     EXPECT_TRUE(phone.join("ci"));
 
-    // The timer doesn't switch the channel while a station is associated. After the station has left, the next timer
-    // run does.
+    // The timer doesn't switch the channel while a station is associated. When the timer expires after the station has
+    // left, the channel is switched.
     setQuietChannel(testbed, 3);
     testbed.set("vn0", "ACSCheckTime=1");
     testbed.pAd->ApCfg.ACSCheckTime[0] = 10;
@@ -168,8 +168,8 @@ TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
         }
 }
 
-// The link's own scan was once taken for a sign of life from the root access point. The band then never switched its
-// channel again.
+// The driver once took the link's own scan for a sign that the root access point was still there. The band then never
+// switched its channel again.
 TEST(AutoChannel, RepeaterSwitchesChannelAfterRootApVanished)
 {
     RootApTestbed testbed({.ssid = "next door"}, 36);

@@ -165,7 +165,7 @@ TEST(RadarDetectors, StayOnDuringScanOfOtherBand)
             testbed.updateListeningTimes();
         }
     };
-    // Above 600 Mbit/s, the detectors are off.
+    // The detectors are off while the driver sends more than 600 Mbit/s to a station.
     MacTableLookup(testbed.pAd, phone.address().data())->AvgTxBytes = 2000u << 17;
     survey(100);
     testbed.radar();
@@ -180,7 +180,8 @@ TEST(RadarDetectors, DetectorTestDoesNotStopCac)
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(10);
     ASSERT_EQ(0, testbed.set("vn0", "RadarDetectStart=0"));
-    ASSERT_EQ(0, testbed.set("vn0", "RDDReport=0")); // during a detector test, a radar report closes no channel
+    // during a detector test, a radar report starts no non-occupancy period
+    ASSERT_EQ(0, testbed.set("vn0", "RDDReport=0"));
     testbed.waitSeconds(90);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     ASSERT_EQ(52, testbed.channel());

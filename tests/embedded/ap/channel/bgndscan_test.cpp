@@ -1,5 +1,5 @@
 // The second receive path listens on other channels while the access point serves its stations. It measures how busy
-// they are, or does the CAC of the channel that the access point is to use.
+// these channels are, or does the CAC of the channel that the access point is to use.
 #include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
@@ -96,12 +96,13 @@ TEST(BackgroundScan, RxPathIsRestoredThoughFirmwareLosesCommand)
     EXPECT_TRUE(testbed.isRxPathRestored());
 }
 
-// During a scan, beamforming is off. A station that joins meanwhile may get the WCID of a station that has left, but
-// not its beamforming.
+// During a scan, beamforming is off. A station that joins meanwhile may get the WCID of a station that has left. The
+// end of the scan must not switch beamforming on for the new station.
 TEST(BackgroundScan, BeamformingIsRestoredForSameStationOnly)
 {
     constexpr u8 BEAMFORMING = 0x1E, APPLY = 2;
-    // third word of the first station in the chip's station table, and its bit for explicit beamforming
+    // address of the third word of the first entry in the chip's station table, and the word's bit for explicit
+    // beamforming
     constexpr u32 third_word = 0x30108, explicit_beam = 1u << 26;
     BgndScanTestbed testbed("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
     Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
@@ -144,10 +145,10 @@ TEST(BackgroundScan, WideChannelIsRatedByItsBusiestSubchannel)
     } cases[] = {
         {200, {{36, 38, 0, 0, 100}, {40, 38, 0, 0, 60000}, {44, 46, 0, 0, 50000}, {48, 46, 0, 0, 40000}}, 48},
         {200, {{36, 38, 0, 1, 0}, {40, 38, 0, 0, 0}, {44, 46, 0, 0, 50000}, {48, 46, 0, 0, 60000}}, 44},
-        // all groups are skipped, so no channel is selected
+        // each 40 MHz block contains a skipped channel, so no channel is selected
         {200, {{36, 38, 0, 1}, {40, 38, 0, 0}, {44, 46, 0, 0}, {48, 46, 0, 1}}, 0},
-        // On channel 40, the access point itself sent all the time. The short busy time then doesn't make it a quiet
-        // channel.
+        // On channel 40, the access point itself sent all the time, so the short busy time doesn't mean that the
+        // channel is quiet.
         {200, {{36, 36, 0, 0, 90000}, {40, 40, 0, 0, 10, 0, 0, 300000}, {44, 44, 0, 1}, {48, 48, 0, 1}}, 36},
         {0, {{36, 36, 0, 0, 9}, {40, 40, 0, 0, 9}, {44, 44, 0, 1}, {48, 48, 0, 1}}, 40},
     };
@@ -172,8 +173,8 @@ TEST(ZeroWait, BssBeaconsOnOtherChannelDuringCac)
     EXPECT_EQ(52, testbed.channel());
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 
-    // Radar on the operating channel makes the BSS switch at once, and another channel gets its CAC. Then there is
-    // radar on this other channel, too.
+    // Radar on the operating channel makes the BSS switch at once, and another channel gets its CAC. Then radar is
+    // detected on the channel of this CAC, too.
     testbed.radar();
     testbed.waitSeconds(5);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());

@@ -1,5 +1,5 @@
 // Channel load: the BSS load element, and the alarm on a busy channel. Also Green AP, which saves power while no
-// station needs all receive chains.
+// station needs more than one receive chain.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
@@ -117,7 +117,7 @@ TEST(GreenAp, SavesPowerUntilStationNeedsAllChains)
     const auto saves = [&] { return IsHcGreenAPActiveByBand(testbed.pAd, 0) == 1; };
     EXPECT_TRUE(saves());
     Station &phone = testbed.station("phone");
-    ASSERT_TRUE(phone.join("ci")); // the station has two spatial streams, so it needs all chains
+    ASSERT_TRUE(phone.join("ci")); // the station has two spatial streams, so it needs more than one receive chain
     EXPECT_FALSE(saves());
     phone.leave();
     testbed.wait(100);
@@ -157,7 +157,8 @@ TEST(LoadAlarm, ClosedNetworkCausesNoRestart)
         if (frame.tuned)
             longest = std::max(longest, kern::now_us() - std::exchange(last, kern::now_us()));
     };
-    raiseLoadAlarm(testbed, 8000); // too short for a second alarm, which would find the BSS at 20 MHz
+    // 8 s are too short for a second alarm, which would find the BSS at 20 MHz and switch its channel
+    raiseLoadAlarm(testbed, 8000);
     testbed.air.tap = nullptr;
     EXPECT_GT(1'000'000u, longest);
 }

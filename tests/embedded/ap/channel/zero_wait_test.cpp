@@ -1,5 +1,5 @@
-// With "DfsZeroWait=1", a band uses another channel during the CAC of its configured channel. A CAC counts only for the
-// channel width and for the time in which a radar detector was on.
+// With "DfsZeroWait=1", a band uses another channel during the CAC of its configured channel. A CAC is valid only for
+// the channel width that it covered, and only as long as a radar detector stays on.
 #include "tests/fixtures/radar_testbed.h"
 
 #include "platform/air/root_ap.h"
@@ -27,7 +27,7 @@ struct ZeroWaitTestbed : RadarTestbed {
     {
         EXPECT_EQ(0, open("vn0"));
     }
-    ~ZeroWaitTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // shows only the first broken rule
+    ~ZeroWaitTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // prints only the beginning of `wrong`
     void expectSetSucceeds(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 
@@ -83,8 +83,8 @@ TEST(ZeroWait, CacInterruptedByRadioOffStartsAgain)
     }
 }
 
-// First, there is radar at the upper end of the 80 MHz channel that has its CAC. Then, a 40 MHz channel that has had
-// its CAC becomes 80 MHz wide, and its new part needs a CAC.
+// In the first case, there is radar at the upper end of the 80 MHz channel that has its CAC. In the second case, a 40
+// MHz channel that has had its CAC becomes 80 MHz wide, and the added 40 MHz need a CAC.
 TEST(ZeroWait, CacCoversWholeBandwidth)
 {
     {
@@ -161,8 +161,8 @@ TEST(ZeroWait, EndsWhenDfsIsSwitchedOff)
     EXPECT_FALSE(testbed.qchip.firmware->asked.detectors[0]) << "what it hears would stop all data";
 }
 
-// The second receive path uses the third and fourth antenna. A card without these antennas once received nothing during
-// its CAC, and then sent on a channel that may have radar.
+// The second receive path uses the third and fourth antenna. On a card without these antennas, this path once received
+// nothing during the CAC, and the BSS then sent on a channel that may have radar.
 TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
 {
     RadarTestbed testbed(kZeroWait + kWide + "Channel=52\nE2pAccessMode=4\n");
@@ -180,7 +180,8 @@ TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(52, testbed.channel());
 
-    testbed.set("vn0", "bgndscancfg=200-10-85-600000-80000-0-1"); // can't switch on what the card lacks
+    // The last value asks for a CAC on the second receive path. The command can't enable a path that the card lacks.
+    testbed.set("vn0", "bgndscancfg=200-10-85-600000-80000-0-1");
     testbed.set("vn0", "Channel=100");
     testbed.waitSeconds(90);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());

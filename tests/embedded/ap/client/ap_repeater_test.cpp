@@ -115,7 +115,7 @@ TEST_F(RepeaterClientTable, HostAboveTheClientLimitUsesTheLink)
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(hostAddress(32)));
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom({1, 0, 0x5E, 0, 0, 1}));
 
-    // A new client gets any free slot, with the slot's own-MAC in the chip.
+    // A new client gets the first free slot, and the own-MAC that belongs to this slot in the chip.
     for (const u8 gone : {7, 3})
         removeClient(findClient(hostAddress(gone)));
     EXPECT_EQ(30, pAd->ApCfg.ReptCliCount);
@@ -142,7 +142,7 @@ TEST_F(RepeaterClientTable, ClientAddressesAreUnique)
         return addr;
     };
     EXPECT_EQ((Addr{0x0E, 0, 0, 0x44, 0x55, 1}), name(hostAddress(1)));
-    // their client addresses would equal the address of the link, a BSS or another client
+    // the repeater clients of these hosts would get the address of the link, of a BSS or of another client
     for (const Addr &who : {card, hostAddress(9), hostAddress(1, 0x20)}) {
         EXPECT_EQ(Addr{}, name(who));
         EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(who)) << "its packets go all the same";
@@ -212,7 +212,8 @@ TEST_F(RepeaterClientTable, FailedAllocationLeavesNoClient)
     EXPECT_TRUE(findClient(hostAddress(1)));
 }
 
-// A client whose port is still closed five seconds after its creation is removed.
+// A client whose port is still closed five seconds after its creation is removed. If the client has begun to associate,
+// the driver first disconnects it.
 TEST_F(RepeaterClientTable, ClientThatNeverConnectsIsRemoved)
 {
     REPT_CLI_ENTRY *idle = createClient(hostAddress(1)), *secured = createClient(hostAddress(2)),

@@ -74,8 +74,8 @@ TEST(ClientLink, NoFrameIsSentBeforeTheKeyIsInstalled)
     EXPECT_EQ(Texts{}, testbed.root.refused);
 }
 
-// The link sends no frame that is wider than the channel of either access point. Automatic connect also narrows the
-// band's BSSs to the width of the new root access point.
+// The link sends no frame that is wider than the BSS's channel or the root access point's channel. Automatic connect
+// also narrows the band's BSSs to the width of the new root access point.
 TEST(ClientLink, ChannelWidthIsTheNarrowerOfBothSides)
 {
     const struct {
@@ -148,7 +148,8 @@ TEST(ClientLink, TkipLinkUsesNoHtRates)
     }
 }
 
-// Whatever the root access point does, the link soon carries data again. Our own stations are served all the time.
+// After each of these events at the root access point, the link soon carries data again. The BSS must also still serve
+// its own stations.
 TEST(ClientLink, TrafficResumesAfterRootApRekeyDeauthOrSwitch)
 {
     const struct {
@@ -275,7 +276,7 @@ TEST(LinkCsa, SwitchToTheOtherBandIsIgnored)
         ASSERT_TRUE(root->client(link.address()));
         root->sendManagement(link.address(), air::ACTION, action);
         testbed.wait(500);
-        // now its beacons announce the switch, too
+        // now the beacons of the root access point announce the switch, too
         root->changeNetwork({.ssid = root->network().ssid, .more_elements = announcement});
         testbed.wait(500);
         for (const u32 i : {0, 1}) {
@@ -288,7 +289,7 @@ TEST(LinkCsa, SwitchToTheOtherBandIsIgnored)
 }
 
 // The band first switches to the channel of the strongest matching root access point. This access point refuses the
-// link, so the band switches to the channel of the next one.
+// link, so the band switches to the channel of the next matching access point.
 TEST(LinkScan, AutoConnectFindsTheNetworkOnAnyChannel)
 {
     for (const char *kind : {"1", "2", "3"}) {
@@ -391,7 +392,7 @@ TEST(LinkSecurity, UnprotectedDeauthEndsTheLinkOnlyIfSaQueryFails)
     EXPECT_EQ(Texts{}, testbed.root.refused);
 }
 
-// The interfaces close at different moments while the link joins. The next open starts a new join.
+// The interfaces close at different moments while the link joins. When they open again, the link must start a new join.
 TEST(ClientLink, LinkClosedWhileJoiningLeavesNoState)
 {
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
@@ -409,7 +410,8 @@ TEST(ClientLink, LinkClosedWhileJoiningLeavesNoState)
     testbed.expectTrafficBothWays();
 }
 
-// Each search for a WPS push button begins with a scan, and other functions scan, too.
+// The link's interface closes during a scan. Scans are frequent: for example, each search for a WPS push button begins
+// with a scan. When the interface opens again, the link must connect.
 TEST(ClientLink, ReopenedLinkConnectsThoughClosedDuringScan)
 {
     RootApTestbed testbed({.ssid = "home"});

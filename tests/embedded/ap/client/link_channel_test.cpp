@@ -36,7 +36,7 @@ TEST(LinkChannel, LinkWithoutABssStartsItsRadio)
     }
 }
 
-// When a link was opened in low power mode, the open once failed. All radios then stayed off until the card was closed.
+// Opening a link in low power mode once failed. All radios then stayed off until the card was closed.
 TEST(LinkChannel, OpeningOrClosingTheLinkEndsLowPowerMode)
 {
     for (const bool opens : {true, false}) {
@@ -72,8 +72,8 @@ TEST(LinkChannel, RootApOnAnotherChannelDoesNotEndTheCac)
     }
 }
 
-// The channel has no room for the configured width. Before the link opened, the BSS once switched the band to its first
-// channel. After a power cut, a repeater then never found its root access point again.
+// The channel has no room for the configured width. Before the link opened, the BSS once switched the band to the
+// band's first channel. After a power cut, a repeater then never found its root access point again.
 TEST(LinkChannel, LinkJoinsOnAChannelNarrowerThanConfigured)
 {
     for (const char *channel : {"149", "165"}) {
@@ -97,8 +97,9 @@ TEST(LinkChannel, AutomaticChannelSelectionKeepsTheChannelOfALink)
     EXPECT_EQ(6, testbed.link.wdev.channel);
 }
 
-// On a card with one radio, the user changes the wireless mode of the BSS to the other band. The link once kept the old
-// mode. If it was then wider than its BSS, the radio was tuned between two channels, and no station received it.
+// On a card with one radio, the user changes the wireless mode of the BSS to the other band. The link once kept its old
+// mode. If the link was then wider than the BSS, the radio was tuned between two channels, and no station received the
+// BSS.
 TEST(LinkChannel, LinkSwitchesToTheOtherBandWithItsBss)
 {
     RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 36, "HT_BW=1\nHT_BSSCoexistence=0\n");
@@ -113,8 +114,9 @@ TEST(LinkChannel, LinkSwitchesToTheOtherBandWithItsBss)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-// The user selects the other side for the secondary channel, while another BSS keeps the radio where it is. Once, when
-// the link joined again, all beacons then announced a secondary channel that the radio didn't use.
+// The user configures the secondary channel on the other side of the primary channel, but the radio keeps its secondary
+// channel because of another BSS. When the link joined again, all beacons once announced the configured secondary
+// channel, which the radio didn't use.
 TEST(LinkChannel, LinkKeepsTheSecondaryChannelOfItsRadio)
 {
     RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 6,
@@ -161,9 +163,9 @@ TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
     }
 }
 
-// Channel 165 has room for 20 MHz, but the BSS is configured for 80 MHz. It must keep the channel when it restarts.
-// Channel 140 needs a CAC, but the link receives its root access point there. The band therefore doesn't use another
-// channel meanwhile.
+// Channel 165 has room for 20 MHz, but the BSS is configured for 80 MHz. The BSS must keep the channel when it
+// restarts. Channel 140 needs a CAC, but the link receives its root access point there. The band therefore uses no
+// other channel during the CAC.
 TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
 {
     for (const u8 to : {u8{165}, u8{140}}) {
@@ -219,8 +221,8 @@ TEST(LinkCsa, LinkSwitchesWhenTheCountdownEnds)
     EXPECT_TRUE(testbed.waitUntilLinkUp());
 }
 
-// The root access point switches again before the link is back. The link once never found it again. The same must work
-// if the beacons contain no SSID.
+// The root access point switches again before the link has connected again. The link once never found the root access
+// point after that. The link must also reconnect if the beacons contain no SSID.
 TEST(LinkCsa, LinkReconnectsAfterTwoChannelSwitchesInARow)
 {
     for (const bool hides : {false, true}) {

@@ -1,4 +1,4 @@
-// Which root access point a client link finds and joins, and which frames it trusts.
+// Tests which root access point a client link finds and joins, and which frames the link trusts.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/bytes.h"
 
@@ -134,7 +134,7 @@ TEST(LinkScan, IsRefusedWhileTheLinkInterfaceIsDown)
     EXPECT_TRUE(low.client(testbed.stack("apcli0").address()));
 }
 
-// The refused scan must not keep the other interfaces from scanning.
+// A scan that is refused because the radio is off must not keep the other interfaces from scanning.
 TEST(LinkScan, IsRefusedWhileTheRadioIsOff)
 {
     Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\nApCliEnable=1;1\n"
@@ -237,8 +237,8 @@ TEST(LinkJoin, FirstHandshakeMessageIsNotLost)
     EXPECT_EQ(2u, messages) << "1 and 3";
 }
 
-// The link requests protected management frames (PMF) only as far as the root access point supports them, whatever the
-// order of the commands.
+// The link requests only ciphers, AKMs and protected management frames (PMF) that the root access point supports, too.
+// If the link requires PMF, it must not join a root access point without PMF.
 TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
 {
     {
@@ -286,8 +286,9 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
     }));
 }
 
-// Two root access points have the wanted SSID. The stronger one has another key. The right one has failed once, too.
-// The link tries the access point that failed last only after the others.
+// Two root access points have the wanted SSID. The stronger access point has another key. The handshake with the access
+// point that has the right key has also failed once. The link tries the access point that failed last only after the
+// others.
 TEST(LinkJoin, RootApThatFailedIsTriedLast)
 {
     RootApTestbed testbed(KNOWN);
@@ -354,7 +355,8 @@ TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
     }
 }
 
-// Two links search for the same SSID. A setting with only one value applies to the first link.
+// Two links search for the same SSID. If a security setting has only one value, the value applies to the first link
+// only.
 TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
 {
     for (const bool is_closed : {false, true}) {
@@ -370,7 +372,7 @@ TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
     }
 }
 
-// A broadcast deauthentication ends with a MIC. The link has the key to check it.
+// A protected broadcast deauthentication ends with a MIC, which the link can check.
 TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
 {
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Demanded});

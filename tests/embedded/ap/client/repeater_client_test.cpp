@@ -1,5 +1,5 @@
-// Hosts behind a client link exchange frames with hosts behind its root access point. With the repeater function, each
-// host has a repeater client of its own.
+// Hosts behind a client link exchange frames with hosts behind its root access point. With the repeater function, up to
+// 32 hosts have a repeater client of their own.
 #include "tests/embedded/ap/client/repeater_testbed.h"
 #include "tests/fixtures/bytes.h"
 
@@ -43,8 +43,8 @@ TEST(LinkAddressTranslation, EachHostReceivesItsOwnReplies)
     EXPECT_EQ(1u, street.root.clients.size());
 }
 
-// The link sends a host's broadcast to the root access point as a unicast frame. The root access point then broadcasts
-// it.
+// The link sends a host's broadcast to the root access point as a unicast frame. The root access point then sends the
+// broadcast to all stations and hosts.
 TEST(LinkAddressTranslation, BroadcastAfterManyUnicastsArrives)
 {
     RepeaterTestbed street;
@@ -103,7 +103,7 @@ TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
 }
 
 // A virtual machine sends a DHCP request with its own client address, in a frame from the host's MAC address. The DHCP
-// server once offered it the host's IP address, under the host's name.
+// server once offered the virtual machine the IP address of the host.
 TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
 {
     RepeaterTestbed street("MACRepeaterEn=1\n");
@@ -201,8 +201,7 @@ TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
 }
 
 // Repeater clients end for many reasons: the root access point deauthenticates or forgets them, the repeater function
-// is switched off, or an interface closes. Each time, all clients must soon be connected again, in the same slots of
-// the chip.
+// is switched off, or an interface closes. Each time, all clients must soon be connected again.
 TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
 {
     RepeaterTestbed street("MACRepeaterEn=1\n");
@@ -462,7 +461,8 @@ TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
     const Endpoint &host = street.hosts[0];
     ASSERT_TRUE(street.hostGetsReplyTo(host, buildArpFrame(1, host, street.server)));
 
-    Endpoint as_seen = host; // as the hosts behind the root access point see it
+    // the host as the hosts behind the root access point see it: with the MAC address of the link
+    Endpoint as_seen = host;
     as_seen.address = street.up.address();
     u32 sent = 0, found = 0;
     street.qchip.firmware->watcher = [&](const chip::Command &) {

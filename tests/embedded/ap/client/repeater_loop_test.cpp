@@ -1,4 +1,4 @@
-// Repeaters with the SSID of their router. While the router is off, they must not join each other.
+// Several repeaters have the SSID of their router. While the router is off, they must not join each other.
 #include "tests/embedded/ap/client/repeater_network.h"
 
 namespace {
@@ -22,8 +22,8 @@ void openInterfaces(RepeaterNetwork &village, const char *device)
 } // namespace
 
 // The router is off, and two repeaters receive each other's beacons. They once joined each other, and broadcasts
-// circled between them forever. The second repeater's MAC address is already locally administered, so the address of
-// its link differs from it in more bits.
+// circled between them forever. The MAC address of the second repeater is already locally administered, so it differs
+// from the address of the repeater's link in more bits.
 TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
 {
     const std::string names[] = {"00:51:4c:00:00:31", "02:51:4c:00:00:32"};
@@ -53,8 +53,8 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
     }
 }
 
-// One repeater has two cards, and the other repeater joins the second card. Here, too, the repeaters once joined each
-// other.
+// One repeater has two cards, and the other repeater joins the BSS of the second card. The two repeaters once joined
+// each other.
 TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOtherOverASecondCard)
 {
     for (const u64 later_ms : {0, 3000}) {

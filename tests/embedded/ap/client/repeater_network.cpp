@@ -13,7 +13,7 @@ constexpr std::size_t LONGEST = 1 << 16;
 constexpr u64 MOMENT_MS = 20; // interval at which the processes exchange frames: a frame arrives this much later
 enum Word : u8 { FRAME, OPEN, TYPE, SAY, CUT, WAIT, DONE };
 
-struct FrameHead { // A frame without its own bytes and the bytes of its key.
+struct FrameHead { // The fields of a frame, without the frame's bytes and the bytes of its key.
     u8 channel;
     air::Width tuned;
     air::Rate rate;

@@ -38,7 +38,8 @@ class AirRelay final : public air::Listener {
     std::map<air::Address, u64> senders; // time of the last frame from each address, in µs
 };
 
-// An Ethernet bridge. It sends a frame to the port where its receiver has last sent, or else to all other ports.
+// An Ethernet bridge. It sends a frame to the port from which the frame's receiver has last sent. If there is no such
+// port, it sends the frame to all ports but the sender's.
 class Bridge {
   public:
     std::vector<std::function<void(const air::Bytes &)>> ports;
@@ -49,13 +50,15 @@ class Bridge {
 };
 
 struct RepeaterProcess {
-    RepeaterProcess(const std::string &profile, int cards); // call it before this process has a kernel
+    // The constructor must run before this process creates a hosted kernel.
+    RepeaterProcess(const std::string &profile, int cards);
     ~RepeaterProcess();
 
     int line, process;
-    air::Address address{}, root{}; // MAC address of its BSS, and BSSID of the access point that its link has joined
-    air::Address other_root{};      // BSSID that its link on the other band has joined
-    std::vector<air::Bytes> receivedMessages; // frames that its wired host has received
+    // MAC address of the repeater's BSS, and BSSID of the access point that the repeater's link has joined
+    air::Address address{}, root{};
+    air::Address other_root{};                // BSSID of the access point that the repeater's second link has joined
+    std::vector<air::Bytes> receivedMessages; // frames that the repeater's wired host has received
 };
 
 struct RepeaterNetwork {
@@ -72,7 +75,7 @@ struct RepeaterNetwork {
     void requestPowerCut(u32 repeater); // restarts the repeater: then all its interfaces are down
     void wait(u64 ms);
     // Returns the path from each repeater to the router, as the indices of the repeaters in between. A path ends with
-    // "r" at the router, with "-" at a repeater whose link has joined nothing, and with "o" in a loop. "1r r": repeater
-    // 0 has joined repeater 1, which has joined the router.
+    // "r" at the router, with "-" at a repeater whose link has joined no access point, and with "o" in a loop. Example:
+    // "1r r" means that repeater 0 has joined repeater 1, which has joined the router.
     std::string pathsToRootAp() const;
 };

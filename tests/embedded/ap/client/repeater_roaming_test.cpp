@@ -80,9 +80,9 @@ TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
     }
 }
 
-// The root access point knows the phone by the address of its former repeater client: this is the phone's own address,
-// or another repeater of this make has given it the same address. When the phone returns, the keys of its former client
-// are no longer valid.
+// The phone was associated with the root access point, under the same address as its former repeater client. In mode 1,
+// this is the phone's own address. In mode 0, another repeater of this make has given the phone the same client
+// address. When the phone returns, the keys of its former client are no longer valid.
 TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
 {
     for (const char *mode : {"0", "1"}) {
@@ -148,8 +148,8 @@ TEST(RepeaterClient, DisconnectedStationLosesItsClient)
     EXPECT_EQ(1u, testbed.root.clients.size());
 }
 
-// The root access point deauthenticates only the link. The repeater clients then deauthenticate themselves. Otherwise
-// the root access point would start an SA Query when they associate again.
+// The root access point deauthenticates only the link. The repeater clients must then deauthenticate themselves.
+// Otherwise, the root access point would start an SA Query when they associate again.
 TEST(RepeaterClient, ClientsReconnectSoonAfterTheLinkIsDeauthenticated)
 {
     ConnectedRepeaterTestbed testbed(Pmf::Offered);

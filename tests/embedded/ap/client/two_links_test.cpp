@@ -91,7 +91,9 @@ TEST(LinkBand, PowerLimitOfARootApAppliesToItsBandOnly)
     openInterfaces(testbed, {"vn0", "vn1", "apcli0"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down));
     EXPECT_EQ((std::pair{6u, 100u}), (std::pair{power[0], power[1]}));
-    down.changeNetwork({.ssid = "down"}); // without the limit: the beacon with the limit may have been forged
+    // Without the limit in the beacons, the driver uses the configured power again: the earlier beacon with the limit
+    // may have been forged.
+    down.changeNetwork({.ssid = "down"});
     testbed.wait(1000);
     EXPECT_EQ(100u, power[0]);
     down.changeNetwork(limited);
@@ -100,8 +102,8 @@ TEST(LinkBand, PowerLimitOfARootApAppliesToItsBandOnly)
     EXPECT_EQ(100u, power[0]);
 }
 
-// Two links of one band search for the same SSID. Each joins another root access point. If only one root access point
-// is left, only one link joins it.
+// Two links of one band search for the same SSID. The links must join different root access points. If only one root
+// access point is left, only one link joins it.
 TEST(LinkBand, TwoLinksNeverJoinTheSameRootAp)
 {
     Testbed testbed(kTwoRadios);
@@ -180,7 +182,7 @@ TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
             EXPECT_GT(3u, neighbour_speaks());
             testbed.wait(1000);
         }
-        sendRequest(); // A repeater client connects, and then the driver detects that both links lead to one network.
+        sendRequest(); // a repeater client connects, and then the driver detects that both links lead to one network
         EXPECT_GT(10u, sendRequest());
         testbed.wait(1000);
         sendRequest(); // a new repeater client connects
@@ -194,8 +196,8 @@ TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
     }
 }
 
-// Some routers send each station a unicast copy of a broadcast. The copy came over one link, left over the other link,
-// and returned, forever: the driver did not recognize it as a broadcast.
+// Some routers send each station a unicast copy of a broadcast. Once, such a copy came over one link, left over the
+// other link, and returned, forever: the driver did not recognize it as a broadcast.
 TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n"}) {
@@ -290,9 +292,9 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
 }
 
 // Two links lead to two separate networks, and a bridge connects them. A phone of ours roams to one of these networks
-// and repeats its request there. The driver once took this for our own broadcast, returned over the other link: for
-// minutes, no broadcast reached one of the networks. The same happened when a host there and a host of ours sent the
-// same IGMP report in the same second, both without an IP address.
+// and repeats its request there. The driver once took this request for our own broadcast, returned over the other link.
+// For minutes, no broadcast reached one of the networks. The same happened when a host there and a host of ours sent
+// the same IGMP report in the same second, both without an IP address.
 TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
 {
     Testbed testbed(kTwoRadios);
@@ -328,8 +330,8 @@ TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
 }
 
 // A host behind the router sends a broadcast just before the driver detects that both links lead to one network. The
-// bridge then forwards this broadcast to the other link. Once, the host got a repeater client, which took its place at
-// the router for minutes.
+// bridge then forwards this broadcast to the other link. Once, this host got a repeater client with its own address,
+// and the router looked for the host behind our link for minutes.
 TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
 {
     BridgedLinks testbed("MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
@@ -516,8 +518,8 @@ TEST(LinkScan, LinkJoinsOnTheChannelNamedInTheBeacon)
     EXPECT_EQ(7, testbed.link.wdev.channel);
 }
 
-// While other queues are busy, no interface sends TXOP bursts. A link that was disabled when the queues became idle
-// once stayed without bursts.
+// While other queues are busy, the client links and the main BSS send no TXOP bursts from the best-effort queue. A link
+// that was disabled when the other queues became idle once stayed without bursts.
 TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
 {
     RootApTestbed testbed({.ssid = "next door"});
@@ -539,7 +541,8 @@ TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
     EXPECT_EQ(usual, burst());
 }
 
-// Of two links, only the busier link sends TXOP bursts. The traffic of its repeater clients counts, too.
+// A link sends TXOP bursts while its throughput is high. The traffic of its repeater clients counts, too, but not the
+// traffic of the other link.
 TEST(LinkTxop, BusierLinkSendsBursts)
 {
     Testbed testbed(kTwoRadios + "MACRepeaterEn=1\n");
@@ -588,7 +591,7 @@ TEST(LinkBand, FirmwareGetsTheCentreChannelOfTheLink)
     EXPECT_EQ(42, testbed.qchip.firmware->asked.bsses[bss].centre);
 }
 
-// The 5 GHz link gets the own-MAC index that the closed 2.4 GHz link had.
+// The 5 GHz link gets the own-MAC index that the closed 2.4 GHz link had, but must not get its channel.
 TEST(LinkBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
 {
     Testbed testbed(kTwoRadios);

@@ -1,4 +1,5 @@
-// Private commands that change a BSS: which values are stored, which are refused, and what the beacons then contain.
+// Private commands change the settings of a BSS. Tests which values are stored, which are refused, and what the beacons
+// then contain.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"

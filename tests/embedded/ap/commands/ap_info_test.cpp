@@ -1,4 +1,4 @@
-// ioctls by which daemons and tools query and change an interface.
+// Tests the ioctls by which daemons and tools query and change an interface.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
@@ -93,7 +93,7 @@ TEST_F(ApIoctl, ScanStatusIsOneUntilScanEnds)
 }
 
 // The query returns the PIN of the device that is to join by WPS, not the interface's own PIN. The network device of a
-// BSS also answers for the client link with the same number.
+// BSS also returns the PIN that was set for the client link with the same index.
 TEST_F(ApIoctl, WpsPinIsReportedPerInterface)
 {
     const struct {
@@ -265,7 +265,7 @@ TEST(WpsMessages, TypeAndNonceAreReadFromValidAttributes)
     EXPECT_FALSE(WscCheckEnrolleeNonceFromUpnp(nullptr, nonce(0, 15), wsc.get()));
 }
 
-// Stations read the SSID from the beacons.
+// A new SSID must also reach the beacons, from which stations read it.
 TEST_F(ApIoctl, NewSsidReachesBeacon)
 {
     Bytes record = {3, 0, 0, 0, 'n', 'e', 'w'};

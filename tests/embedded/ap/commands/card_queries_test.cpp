@@ -1,4 +1,4 @@
-// ioctls that return the channels, rates and counters of a card.
+// Tests the ioctls that return the channels, rates and counters of a card.
 #include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
@@ -29,7 +29,7 @@ TEST(CardQueries, FrequencyListAndMaxRateAreReturned)
         return request.u.bitrate.value;
     };
     const s32 before = shown();
-    EXPECT_EQ(0, card.set("vn0", "BasicRate=15")); // the value that is already set
+    EXPECT_EQ(0, card.set("vn0", "BasicRate=15")); // 15 is also the initial value
     EXPECT_EQ(before, shown()) << "an 802.11n network's own rate";
 }
 

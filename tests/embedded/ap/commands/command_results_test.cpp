@@ -84,8 +84,8 @@ TEST(BandwidthSetting, BeaconsMatchBandwidthOfRadio)
     EXPECT_EQ(std::vector<std::string>{}, std::exchange(testbed.air.watcher.violations, {}));
 }
 
-// 80+80 MHz needs a second segment. The region lacks channels 100 to 112, and with two bands, each band has only half
-// of the chip.
+// 80+80 MHz needs the channel of a second segment, which the first profile lacks. In the second profile, the region has
+// no channels 100 to 112. In the third profile, the chip serves two bands, so each band has only half of the chip.
 TEST(BandwidthSetting, SecondSegmentNeedsValidChannel)
 {
     for (const char *more : {"", "VHT_Sec80_Channel=106\n", "VHT_Sec80_Channel=149\nDBDC_MODE=1\n"}) {

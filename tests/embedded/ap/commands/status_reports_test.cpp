@@ -46,7 +46,7 @@ struct UplinkTestbed : Testbed {
 } // namespace
 
 // In low power mode, the chip's processor sleeps and answers no queries. A report that waited for an answer would hold
-// the RTNL lock all the time.
+// the RTNL lock until the timeout.
 TEST(StatusReports, StatisticsAreReturnedAtOnceInLowPower)
 {
     Testbed testbed;
@@ -103,9 +103,9 @@ TEST(StatusReports, PreamblesSinceLastReportAreCounted)
     for (u32 i = 0; i < 40; i++) {
         phone.sendMessage(testbed.stack("vn0").address(), "hello");
         testbed.wait(100);
-        EXPECT_EQ(0, testbed.show("vn0", "mibinfo")); // reads the same counters
+        EXPECT_EQ(0, testbed.show("vn0", "mibinfo")); // the command "mibinfo" reads the same counters
     }
-    testbed.wait(1500); // the driver adds both counters to the report at longer intervals
+    testbed.wait(1500); // the driver updates the numbers of this report only at intervals
     const std::string text = report();
     ASSERT_LE(30u, statisticValue(text, "MacMdrdyCount")) << text;
     EXPECT_LE(statisticValue(text, "MacMdrdyCount"), statisticValue(text, "CCK_PD") + statisticValue(text, "OFDM_PD"))

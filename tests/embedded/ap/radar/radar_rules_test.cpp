@@ -22,7 +22,7 @@ struct DfsTestbed : RadarTestbed {
     {
         EXPECT_EQ(0, open("vn0"));
     }
-    ~DfsTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // shows only the first broken rule
+    ~DfsTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // prints only the beginning of `wrong`
     void expectSetSucceeds(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 
@@ -152,8 +152,8 @@ TEST(Radar, CoexistenceOnOtherBandDoesNotEndNonOccupancy)
 }
 
 // No 160 MHz channel is left, so the band must use a narrower channel, which needs no CAC. The band once stayed silent
-// for half an hour. If another start had come in the second before the band returned, the band became silent after the
-// next command.
+// for half an hour. If a factory test or another BSS restarted the band in the second before it returned, the band
+// became silent after the next command.
 TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
 {
     for (const char *meanwhile : {"nothing", "a factory test", "another network"}) {
@@ -226,7 +226,8 @@ TEST(Radar, NonOccupancyCoversBandwidthOfRadioNotOfClientLink)
     EXPECT_NE(0, testbed.set("vn0", "Channel=112"));
 }
 
-// There is radar in one segment of 80+80 MHz, and soon afterwards in the other. The band once left only one of them.
+// There is radar in one segment of 80+80 MHz, and soon afterwards in the other segment. The band once left only one of
+// the two segments.
 TEST(Radar, BandLeavesBothSegmentsAfterDetectionInEach)
 {
     for (const u64 ms : {0, 500, 1000})
@@ -253,7 +254,7 @@ TEST(Radar, RegionChangeDuringSwitchFindsNewChannel)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The period also continues while the card serves 2.4 GHz, and after the card was closed and opened.
+// The non-occupancy period also continues while the card serves 2.4 GHz, and after the card was closed and opened.
 TEST(Radar, NonOccupancyPeriodSurvivesReopening)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
@@ -358,9 +359,9 @@ TEST(Radar, RepeaterFollowsChannelSwitchOfRootAp)
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
 }
 
-// The root access point detected no radar, and stayed on its channel. The repeater once found it again only after a
-// restart by the user. The same happened if the root access point started late, after a power cut. If the repeater was
-// restarted within the non-occupancy period, it needed a second restart afterwards.
+// The root access point detected no radar, and stayed on its channel. The repeater once found the root access point
+// again only after a restart by the user. The same happened if the root access point started late, after a power cut.
+// If the repeater was restarted within the non-occupancy period, it needed a second restart afterwards.
 TEST(Radar, RepeaterReturnsToRootApAfterNonOccupancyPeriod)
 {
     for (const std::string what : {"", "it starts late", "all restarts"}) {
@@ -410,8 +411,8 @@ TEST(Cac, StartsAndEndsWithDfsSetting)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
 }
 
-// A root access point makes the CAC unnecessary only for the channels that it uses itself. The first one here uses only
-// 20 MHz, and the second one has its second segment elsewhere.
+// A root access point makes the CAC unnecessary only for the channels that it uses itself. The first root access point
+// here uses only 20 MHz. The second has its second segment elsewhere.
 TEST(Cac, NarrowerRootApDoesNotShortenCac)
 {
     const std::pair<const char *, air::Network> cases[] = {
@@ -505,8 +506,8 @@ TEST(Cac, CoversWholeChannelAfterRegionChange)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The driver selects two quiet segments for 80+80 MHz. Until the band switches, the radio must stay on the channels
-// that have had their CAC.
+// The driver selects two quiet segments for 80+80 MHz, and both need a CAC. Until the band switches, the radio must not
+// be tuned to one of these segments beside its old channel.
 TEST(Cac, CoversBothSegments)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=155\nChannel=36\n");
@@ -520,7 +521,8 @@ TEST(Cac, CoversBothSegments)
     EXPECT_EQ((std::set<u8>{58, 106}), (std::set<u8>{radio.central_channel, radio.central_channel2}));
 }
 
-// The other BSS uses 80+80 MHz. The air watcher reports beacons that announce a width which the radio doesn't have.
+// A BSS gets a new VHT width while its wireless mode allows no VHT. The other BSS uses 80+80 MHz. The air watcher
+// reports beacons that announce a width which the radio doesn't have.
 TEST(Cac, BandwidthSetInOtherModeDoesNotSkipCac)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
@@ -616,9 +618,10 @@ TEST(RadarDetectors, StartBeforeScanOfOtherBand)
     }
 }
 
-// The widest BSS has closed, but the radio still covers 160 MHz, with radar in the upper half. The detectors restart
-// when the transmit power changes, and after times of high throughput. They must then cover the whole width. Or a BSS
-// opens, which makes the radio narrower: the upper half had a detector of its own, which 80 MHz don't use.
+// The widest BSS has closed, but the radio still covers 160 MHz. The detectors restart when the transmit power changes,
+// and after times of high throughput. They must then cover the whole width. In the second case, a BSS opens and the
+// radio becomes 80 MHz wide. Channel 52 was in the upper half of the 160 MHz, which had a detector of its own. Now the
+// detector for 80 MHz must cover it.
 TEST(RadarDetectors, CoverWholeRadioAfterWidestBssCloses)
 {
     for (const bool opens_again : {false, true}) {
@@ -697,8 +700,8 @@ TEST(RadarDetectors, ContinueAfterRegionChange)
     }
 }
 
-// The channels of the open BSS need no radar detection, but the radio still covers 160 MHz, so the detectors stay on.
-// The BSS can therefore become wider again without a CAC.
+// The channels of the BSS that is still up need no radar detection, but the radio still covers 160 MHz, so the
+// detectors stay on. The BSS can therefore become wider again without a CAC.
 TEST(RadarDetectors, StayOnBesideNarrowerNetwork)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");

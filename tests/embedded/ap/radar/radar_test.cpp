@@ -1,5 +1,6 @@
-// Radar on 5 GHz: the access point leaves its channel, and does a CAC before it sends on another channel. It returns
-// after the non-occupancy period of half an hour at the earliest.
+// Radar on 5 GHz: the access point leaves its channel. If the new channel needs radar detection, the access point does
+// a CAC before it sends there. It returns to the old channel after the non-occupancy period of half an hour at the
+// earliest.
 #include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
@@ -125,7 +126,7 @@ TEST(Radar, NonOccupancyOn5GHzLeaves2GHzUsable)
     EXPECT_TRUE(testbed.station("phone").join("ql5290"));
 }
 
-// The access point sends no data after 200 ms, and its beacons announce the new channel.
+// After radar, the access point sends data for at most 200 ms, and its beacons announce the new channel.
 TEST(Radar, ChannelSwitchIsAnnouncedToStations)
 {
     constexpr u8 channel_switch = 37;
@@ -152,8 +153,8 @@ TEST(Radar, ChannelSwitchIsAnnouncedToStations)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The chip still has data for the channel with radar. Once a second, the driver allows the chip to send, if the band
-// may send. The test repeats this step in each millisecond of the channel switch.
+// The chip still has data for the channel with radar. After radar, the driver checks once a second whether the band may
+// send data again. The test triggers this check in each millisecond of the channel switch.
 TEST(Radar, PendingDataDoesNotDelayChannelSwitch)
 {
     for (const int zero_wait : {0, 1}) {
@@ -243,7 +244,7 @@ TEST(Radar, OtherBandKeepsSending)
         testbed.radar();
         testbed.waitSeconds(5);
         stranger.tuneTo(testbed.channel());
-        // the access point would answer each frame with a deauthentication
+        // outside a CAC, the access point answers each of these frames with a deauthentication
         for (u32 frames = 0; frames < 5000; frames++) {
             stranger.sendRawFrame(data);
             testbed.kernel.run(MS / 10);
@@ -279,7 +280,7 @@ TEST(Radar, CacCompletesWhileOtherBandRestarts)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// Each BSS reports its last beacon before the switch, but the band restarts only once.
+// The firmware reports the last beacon before the switch for each BSS, but the band restarts only once.
 TEST(Radar, AllBssesSwitchChannelTogether)
 {
     RadarTestbed testbed(k5G + "BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
@@ -435,7 +436,7 @@ TEST(Radar, BandRecoversFromLostReportsAndRefusedCommands)
     EXPECT_TRUE(testbed.qchip.firmware->asked.detectors[0]) << "it listens, though it refused at first";
     EXPECT_TRUE(testbed.qchip.firmware->beacons.isBandSilenced(0)) << "and is silent as long as it checks";
     testbed.waitSeconds(50);
-    // the commands at the end of the CAC
+    // two commands at the end of the CAC get no answer from the firmware
     testbed.qchip.firmware->setReplyQuirk(detectors, {.times = 2, .mute = true, .status = 1});
     testbed.waitSeconds(20);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());

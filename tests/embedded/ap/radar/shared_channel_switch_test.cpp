@@ -89,7 +89,7 @@ TEST_F(SharedChannelSwitch, CountdownRunsOnOldChannel)
     EXPECT_EQ(std::vector<std::string>{}, std::exchange(testbed.qchip.violations, {}));
 }
 
-// The channel of the open BSS has no room for the width of the BSS that starts.
+// The BSS that starts is configured for 80 MHz. The channel of the BSS that is already up has no room for this width.
 TEST_F(SharedChannelSwitch, StartingWideBssKeepsChannelOfOtherBsses)
 {
     testbed.close("vn1"); // this BSS has 80 MHz

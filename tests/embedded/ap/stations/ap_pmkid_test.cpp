@@ -14,7 +14,7 @@ TEST(PmkidCache, FullCacheReplacesOldestEntryThoughTicksWrap)
     for (u32 n = 0; n < MAX_PMKID_CACHE; n++)
         EXPECT_EQ(s32(n), VSMPAddPMKIDCache(pAd, 0, addr(n).data(), pmkid, pmk));
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    pAd->ApCfg.PMKIDCache[5].AddTime = now - 3; // may be before the last wrap of the tick counter
+    pAd->ApCfg.PMKIDCache[5].AddTime = now - 3; // this time may be before the last wrap of the tick counter
     pAd->ApCfg.PMKIDCache[9].AddTime = now - 0x7000'0000;
 
     EXPECT_EQ(9, VSMPAddPMKIDCache(pAd, 1, addr(3).data(), pmkid, pmk)) << "another BSS: another entry";

@@ -68,7 +68,7 @@ TEST(Association, StatusAndRateFollowCapabilitiesAndSecurity)
         {two + "9\nAuthMode=OPEN\n", with_key, 13, "nobody"},
         {two + "9\nAccessPolicy0=1\nAccessControlList0=00:11:22:33:44:55\n", as_it_is, 1, "nobody"},
         {two + "9\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
-        // AuthMode is misspelt
+        // AuthMode is misspelt in the next two rows
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
@@ -95,7 +95,8 @@ TEST(Association, StatusAndRateFollowCapabilitiesAndSecurity)
     }
 }
 
-// With a misspelt setting, the BSS was once open to any station, or even the user's own devices could not join.
+// With misspelt or contradictory security settings, the BSS was once open to any station, or even the user's own
+// devices could not join.
 TEST(Association, MisspeltSecurityInProfileKeepsNetworkProtected)
 {
     for (const char *lines : {"AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // "EncryptType" is misspelt
@@ -139,7 +140,7 @@ TEST(Association, TooLongPassphraseDoesNotOpenNetwork)
     EXPECT_FALSE(testbed.station("stranger").join("ci"));
 }
 
-// A setting with only one value applies to the first BSS.
+// If AuthMode, EncrypType or WPAPSK has only one value, the value applies to the first BSS only.
 TEST(Association, SecondNetworkUsesItsOwnSecuritySettings)
 {
     const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",

@@ -1,4 +1,5 @@
-// Forged frames with the address of a station or a BSS, and what they must not change.
+// The sender of a forged frame uses an address that isn't its own, for example that of a station or a BSS. Such frames
+// must not disconnect or change any station.
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "tests/fixtures/testbed.h"
 
@@ -150,7 +151,8 @@ TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
     EXPECT_LT(0u, answers);
 }
 
-// The chip searches for a sender's key only among the stations of the BSS to which the frame was sent.
+// The chip searches for a sender's key only among the stations of the BSS to which the frame was sent. The driver must
+// therefore drop a frame that has the address of a protected station, but was sent to another BSS.
 TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
 {
     Testbed testbed(

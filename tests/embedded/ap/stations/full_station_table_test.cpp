@@ -88,8 +88,8 @@ TEST(FullStationTable, DisconnectedStationsFreeTheirEntriesAtOnce)
     testbed.qchip.data->scheduleSending();
 }
 
-// A forged deauthentication disconnects a station during a download. The next forged station then needs its entry, but
-// the queued frames must not be sent unencrypted.
+// A forged deauthentication disconnects a station during a download. The next forged station then needs the entry of
+// this station, but the queued frames must not be sent unencrypted.
 TEST(FullStationTable, StationKeepsKeyUntilItsFramesAreSent)
 {
     FullTableTestbed testbed(kGuests);
