@@ -356,7 +356,7 @@ TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
     EXPECT_LE(MODE_HTMIX, mode);
 }
 
-// --- a BSS and its stations ----------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------------
+// --- a BSS and its stations -----------------------------------------------------------------------------------------
 // A station announces that it receives only 20 MHz, another station requests 20 MHz for the BSS, or a command narrows
 // one BSS while another BSS keeps the radio wide. From then on, data frames must not be wider. This also applies to
 // stations that joined before, and if the firmware refuses a station's new record at first.
