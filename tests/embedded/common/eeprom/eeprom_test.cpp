@@ -254,8 +254,8 @@ TEST(EepromStore, IncompleteCalibrationDataIsIgnored)
             EepromCard card(mode);
             card.writeStoreFile(BIN, resized_to(flash, EEPROM_SIZE));
             card.writeStoreFile(CALIBRATION, resized_to(flash, c.length));
-            // The flash is stored in files of 0x4000 bytes each. The driver reads a range from the file in which the
-            // range begins, so the first file may be longer than 0x4000 bytes.
+            // The flash is stored in three files, and the second file begins at offset 0x4000. The driver reads a range
+            // from the file in which the range begins, so the first file may be longer than 0x4000 bytes.
             card.writeStoreFile(FLASH_1, resized_to(flash, c.length));
             card.writeStoreFile(FLASH_2,
                                 c.length > 0x4000 ? Bytes(flash.begin() + 0x4000, flash.begin() + c.length) : Bytes{});
