@@ -175,10 +175,10 @@ TEST_F(MacAddressTranslation, DhcpRequestAsksForABroadcastReply)
         EXPECT_EQ(unchanged, translateTxFrame(unchanged));
 }
 
-// A DHCP request over a repeater client carries the client's own MAC address, so each client gets an IP address of its
-// own. The response to the host contains the host's address again.
-// A bridge may send a renewal over another link. There, too, the request must carry the client's address: the server
-// refused a renewal with the host's own address.
+// A DHCP request over a repeater client carries the client's own MAC address, so the server gives each host an IP
+// address of its own. In the reply, the driver replaces this address by the host's again.
+// A bridge may send a renewal over another link. This request, too, must carry the address of the repeater client: the
+// server refuses a renewal with the host's own address.
 TEST_F(MacAddressTranslation, DhcpRequestOfRepeaterClientCarriesItsOwnMacAddress)
 {
     constexpr u8 wcid = 5;
@@ -305,8 +305,8 @@ TEST_F(MacAddressTranslation, Ipv6NeighborSolicitationCarriesTheLinksMacAddress)
         EXPECT_EQ(unchanged, translateTxFrame(unchanged));
 }
 
-// A host that changes its IP address all the time fills only its own bucket of the table: the oldest entry makes room
-// for a new one.
+// All IP addresses of this test belong to one bucket of the table. In a full bucket, a new entry replaces the entry
+// that was not used for the longest time.
 TEST_F(MacAddressTranslation, OldestHostIsReplacedAndUnusedHostsExpire)
 {
     const auto speak = [&](u32 n) {

@@ -74,8 +74,8 @@ TEST(Beacon, ElementsMatchTheProfile)
          "0:716C35323930 1:8C129824B048606C 3:64 5:00010000 48:0100000FAC040100000FAC040100000FAC020000 "
          "45:EF0103FFFFFFFF01000000000000000000000000000000000000 61:64050000000000000000000000000000000000000000 "
          "191:9501C033AAFF300CAAFF300C 192:016A72AAFF 127:0000000000000040 "},
-        // The region has no channel 100. The BSS uses the region's first channel, 36, with the full width that this
-        // channel allows.
+        // The region has no channel 100. The BSS uses the region's first channel, 36, with the configured width of 80
+        // MHz.
         {"WirelessMode=14\nChannel=100\nHT_BW=1\nVHT_BW=1\n", 0x0021,
          "0:716C35323930 1:8C129824B048606C 3:24 5:00010000 "
          "45:EF0103FFFFFFFF01000000000000000000000000000000000000 61:24050000000000000000000000000000000000000000 "
@@ -93,8 +93,8 @@ TEST(Beacon, ElementsMatchTheProfile)
     }
 }
 
-// Until the switch, the beacon describes the old channel. The firmware counts down the channel switch element (37) at
-// the position csa_at.
+// Until the switch, the beacon describes the old channel. csa_at tells the firmware where the channel switch element
+// (37) begins. The firmware decreases the count in this element.
 TEST(Beacon, ChannelSwitchIsAnnouncedOnTheOldChannel)
 {
     BeaconCard card({.profile = "WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\n"});

@@ -75,7 +75,7 @@ TEST(BeaconsOnAir, BeaconsAnnounceChannelAndWidthSetByCommands)
         {five + "Channel=36\nVHT_BW=1\n", {"vn0"}, "five 36/42/2", "VhtBw=0", "five 36/38/1"},
         {five + "Channel=36\nVHT_BW=1\nHideSSID=1\n", {"vn0"}, " 36/42/2", "HideSSID=0", "five 36/42/2"},
         {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=40", "five 40/50/3"},
-        // region 9 lacks the channels 120 to 128, so 160 MHz are not possible
+        // region 9 lacks the channels 120 to 128, so channel 100 allows no 160 MHz
         {"CountryRegionABand=9\n" + five + "Channel=100\nVHT_BW=2\n",
          {"vn0"},
          "five 100/106/2",
@@ -133,7 +133,7 @@ TEST(BeaconsOnAir, WidthIsRestoredAfterCoexistenceFallback)
 }
 
 // Coexistence of 20 and 40 MHz matters only on 2.4 GHz. A report on 5 GHz must not narrow the 2.4 GHz BSS: any device
-// can send it in a station's name.
+// can forge such a report with a station's address.
 TEST(BeaconsOnAir, CoexistenceReportOn5GHzIsIgnored)
 {
     BeaconTestbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\n"
@@ -178,8 +178,8 @@ TEST(BeaconsOnAir, StationJoinsAfterLostBssInfoResponses)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-// Makes each allocation fail in turn while a BSS opens. Either the open fails, or the BSS sends beacons. One of these
-// allocations once left the BSS open without beacons for good.
+// Makes each allocation fail in turn while the interface of a BSS goes up. Either this fails, or the BSS sends beacons.
+// The interface must not be up without beacons.
 TEST(BeaconsOnAir, FailedAllocationDoesNotStopBeacons)
 {
     BeaconTestbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nHT_BW=0\nChannel=6\n");
@@ -193,7 +193,7 @@ TEST(BeaconsOnAir, FailedAllocationDoesNotStopBeacons)
         EXPECT_EQ(opened ? "a 6/6/0, b 6/6/0" : "a 6/6/0", testbed.receivedBeacons()) << "allocation " << n;
         if (opened)
             testbed.close("vn1");
-        else // the driver still sends the remaining commands of the BSS, and the firmware refuses them
+        else // the driver still sends the remaining commands for this BSS, and the firmware refuses them
             testbed.qchip.firmware->refusals.clear();
     }
 }

@@ -98,7 +98,7 @@ TEST_F(BlockAckSession, EachTidHasItsOwnSessionAndReordering)
         receiveActionFrame(makeAddbaRequest(tid, 32));
         EXPECT_EQ((Bytes{3, 1, 77} + le16Bytes(0) + le16Bytes(3 | tid << 2 | 32 << 6) + le16Bytes(0)),
                   takeFirstSentBlockAckFrame());
-        // A second request must not shrink the window: another device may have forged it.
+        // A second request must not shrink the window, because another device may have forged this request.
         receiveActionFrame(makeAddbaRequest(tid, 1));
         EXPECT_EQ(32, firmware().received_ba[tid]);
         takeSentBlockAckFrames();

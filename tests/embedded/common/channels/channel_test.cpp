@@ -23,7 +23,8 @@ struct ChannelTest : testing::Test {
         BuildChannelList(pAd);
     }
 
-    // Returns the channel list as "1 2p 36r ". "p" marks passive scans, "r" channels that need radar detection.
+    // Returns the channel list as "1 2p 36r ". "p" marks channels that are only scanned passively, "r" channels that
+    // need radar detection.
     std::string formatChannelList()
     {
         std::string text;
@@ -69,7 +70,7 @@ TEST_F(ChannelTest, ChannelListFollowsCountryRegions)
 
 TEST_F(ChannelTest, ChannelWidthFlagsFollowTheCountry)
 {
-    // Returns MHz. A width counts only if the channel also allows all narrower widths.
+    // Returns the channel's greatest width in MHz. A width counts only if the channel also allows all narrower widths.
     const auto widest = [this](u8 channel) {
         u32 width = 20;
         for (const u32 flag : {CHANNEL_40M_CAP, CHANNEL_80M_CAP, CHANNEL_160M_CAP}) {

@@ -67,8 +67,8 @@ TEST(Scan, AutoChannelSelectionSurvivesSoftRestart)
     }
 }
 
-// During the CAC the chip sends nothing, so probe requests would wait in it. A factory test ends this silence, and the
-// chip would then send them on a channel that was not checked.
+// During the CAC the chip sends nothing, so it would keep probe requests. A factory test ends this silence, and the
+// chip would then send the probe requests on a channel whose CAC has not ended.
 TEST(Scan, SendsNoProbeRequestsDuringCac)
 {
     RadarTestbed testbed("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"

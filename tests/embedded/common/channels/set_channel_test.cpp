@@ -25,7 +25,7 @@ struct ChannelCard : OneCard {
                std::to_string(beaconElementByte(own_mac, is_5g_channel(pAd->ApCfg.MBSSID[bss].wdev.channel) ? 61 : 3)) +
                " " + std::to_string(pAd->ApCfg.MBSSID[bss].wdev.channel);
     }
-    // Returns a byte of this element in the beacon, or 0 if the beacon lacks the element.
+    // Returns byte number "at" in the body of this element of the beacon, or 0 if the beacon lacks the element.
     u8 beaconElementByte(u32 own_mac, u8 id, u32 at = 0)
     {
         const auto &frame = qchip.firmware->asked.beacons[own_mac].frame;
@@ -52,7 +52,8 @@ TEST(SetChannel, OtherBandKeepsItsChannel)
         {"vn1", "Channel=149", "11 11 11", "149 149 149"},
         {"vn1", "Channel=6", "11 11 11", "149 149 149", true}, // channel 6 belongs to the other band
         {"vn0", "Channel=36", "11 11 11", "149 149 149", true},
-        {"vn1", "Channel=200", "11 11 11", "36 36 36"}, // no such channel: the band uses its first one
+        // channel 200 does not exist, so the band uses its first channel
+        {"vn1", "Channel=200", "11 11 11", "36 36 36"},
         {"vn1", "Channel=300", "11 11 11", "44 44 44"},
         {"vn0", "Channel=0", "1 1 1", "44 44 44"},
     };
@@ -67,8 +68,8 @@ TEST(SetChannel, OtherBandKeepsItsChannel)
     EXPECT_EQ("48 48 48", card.channelsInUse(1, 17, 1));
 }
 
-// On 5 GHz, beacons announce a channel switch by a CSA. A band that sends no beacons yet, as during the CAC, switches
-// at once.
+// With 802.11h on 5 GHz, beacons announce a channel switch by a CSA. A band that sends no beacons yet, as during the
+// CAC, switches at once.
 TEST(SetChannel, CsaIsSentWhileTheBandSendsBeacons)
 {
     ChannelCard card("WirelessMode=14\nChannel=36\nIEEE80211H=1\nCountryRegionABand=7\nHT_BW=1\n");
@@ -80,7 +81,7 @@ TEST(SetChannel, CsaIsSentWhileTheBandSendsBeacons)
     EXPECT_EQ("44 44 44", card.channelsInUse(0, 0, 0));
     EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
 
-    // 153 replaces 149 before the switch to 149 has happened
+    // the command for channel 153 comes before the band has switched to 149, and replaces this switch
     for (const u8 wanted : {149, 153}) {
         EXPECT_EQ(0, card.set("vn0", "Channel=" + std::to_string(wanted)));
         EXPECT_EQ("44 44 " + std::to_string(wanted), card.channelsInUse(0, 0, 0));
@@ -138,7 +139,7 @@ TEST(SetChannel, BssThatOpensLaterUsesTheNewChannel)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-// During a channel switch the second BSS still sends beacons while the driver stops the first one. Its beacons must
+// During a channel switch the second BSS still sends beacons while the driver stops the first BSS. These beacons must
 // contain the channel that the radio is on.
 TEST(SetChannel, BeaconsNameTheRadiosChannelDuringASwitch)
 {
@@ -159,8 +160,8 @@ TEST(SetChannel, BeaconsNameTheRadiosChannelDuringASwitch)
     EXPECT_FALSE(lies);
 }
 
-// The band keeps its old channel until another BSS opens after the region has changed. Stations of the first BSS are
-// then disconnected. Otherwise each would search for its network on the old channel until its user gives up.
+// After a change of the region, the band keeps its channel until another BSS opens. The stations of the first BSS are
+// then disconnected. Otherwise they would search for their network on the old channel until a user intervenes.
 TEST(SetChannel, BssOpenedAfterRegionChangeSwitchesTheChannel)
 {
     const struct {

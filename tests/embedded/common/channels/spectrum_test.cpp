@@ -51,7 +51,8 @@ struct SpectrumMgmt : testing::Test, Testbed {
     {
         return actionFramesDuring([&] { phone.action(question); });
     }
-    // Returns the newest power limit that the firmware received: half dBm, band, 1 for 5 GHz, channel.
+    // Returns four bytes of the newest power limit that the firmware received: the limit in half dBm, the band, 1 for 5
+    // GHz, and the channel. Empty: there is no new limit.
     Bytes takeLastPowerLimit()
     {
         wait(10);
@@ -133,8 +134,9 @@ TEST_F(SpectrumMgmt, RadarReportCountsOnlyIfRequested)
     EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
 }
 
-// A radar report closes only the 80 MHz segment that contains the reported channel, and the radio leaves this segment.
-// A report for channel 40, which needs no radar detection, must not close the channel whose CAC is running.
+// After a radar report, the non-occupancy period applies only to the 80 MHz segment that contains the reported channel,
+// and the radio leaves this segment. A report for channel 40, which needs no radar detection, must not start this
+// period on the channel whose CAC is running.
 TEST(SpectrumOnARadarChannel, RadarReportStartsNonOccupancyOfItsSegment)
 {
     const struct {

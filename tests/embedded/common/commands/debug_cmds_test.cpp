@@ -1,4 +1,5 @@
-// Private commands and ioctls for debugging: they read and write registers, and show counters and scan results.
+// Private commands and ioctls for debugging: registers, counters, scan results, low-power mode, and recovery of the
+// MAC.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/hw_ctrl/access/registers.h"

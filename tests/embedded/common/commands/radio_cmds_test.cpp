@@ -57,8 +57,8 @@ TEST_F(RadioCommands, BeaconAndChipHaveTheSameSlotTime)
     }
 }
 
-// ResetCounter must not clear the running totals. Programs subtract their last reading from the new one, and would get
-// a negative difference.
+// ResetCounter must not clear the total of the channel's busy time (ChBusyTotal). Programs subtract their last reading
+// from the new one, and would get a negative difference.
 TEST_F(RadioCommands, ResetCounterKeepsRunningTotals)
 {
     pAd->TxSuccessCount = pAd->RxIcvErrorCount[1] = 7;

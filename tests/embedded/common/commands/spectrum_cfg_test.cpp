@@ -1,4 +1,5 @@
-// Private commands that capture I/Q samples in the chip's memory, and write this memory to text files.
+// Private commands that capture I/Q samples in the chip's memory, write this memory to text files, or test the
+// receiver.
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 
 #include "tests/fixtures/one_card.h"

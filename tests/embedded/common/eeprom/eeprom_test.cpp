@@ -214,8 +214,8 @@ TEST(EepromStore, FailedReloadAfterFactoryTestKeepsTheImage)
     }
 }
 
-// The eFuse contains a calibration, but no data of the board. As a whole image it would set everything else to zero,
-// also the MAC address.
+// The eFuse contains a calibration, but no data of the board. If the driver used the eFuse as the whole image, all
+// other settings would be zero, also the MAC address.
 TEST(EepromStore, EfuseCalibrationIsMergedIntoTheDefaultImage)
 {
     constexpr u16 blocks[] = {0x50,  0x60,  0x70,  0x80,  0x90,  0xA0,  0xB0,  0xF0, 0x110,
@@ -254,8 +254,8 @@ TEST(EepromStore, IncompleteCalibrationDataIsIgnored)
             EepromCard card(mode);
             card.writeStoreFile(BIN, resized_to(flash, EEPROM_SIZE));
             card.writeStoreFile(CALIBRATION, resized_to(flash, c.length));
-            // The flash is stored in files of 0x4000 bytes each. The driver reads a range from the file in which the
-            // range begins, so the first file may also contain what follows.
+            // The flash is stored in three files, and the second file begins at offset 0x4000. The driver reads a range
+            // from the file in which the range begins, so the first file may be longer than 0x4000 bytes.
             card.writeStoreFile(FLASH_1, resized_to(flash, c.length));
             card.writeStoreFile(FLASH_2,
                                 c.length > 0x4000 ? Bytes(flash.begin() + 0x4000, flash.begin() + c.length) : Bytes{});
@@ -372,8 +372,8 @@ TEST(EepromStore, RandomMacAddressSurvivesAReopen)
 }
 
 // --- writing the image to a store ------------------------------------------------------------------------------
-// Without the file, bufferLoadFromBin must fail. A factory script once went on and burnt the driver's default image
-// into the eFuse, with the MAC address that all cards have at first.
+// Without the file, bufferLoadFromBin must fail. Otherwise a factory script would go on, and burn the driver's default
+// image into the eFuse.
 TEST(EepromWriteBack, LoadFromMissingBinFileFails)
 {
     EepromCard card(1, true);
@@ -505,8 +505,8 @@ TEST(EfuseCommands, LoadFromBinRefusesBadPathsAndUnprivilegedUsers)
     card.kernel.runAsUser(false, [&] { EXPECT_NE(0, card.set("vn0", "efuseLoadFromBin=/etc/right.bin")); });
 }
 
-// Both commands end at the first read that the firmware does not answer. Until then they hold the RTNL lock, and no
-// network device can be configured.
+// "efuseinfo" and "bufferLoadFromCalFree" end at the first read that the firmware does not answer. Until then they hold
+// the RTNL lock, and no network device can be configured.
 TEST(EfuseCommands, StopAtTheFirstUnansweredRead)
 {
     EepromCard card(1);

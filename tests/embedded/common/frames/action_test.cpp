@@ -104,7 +104,7 @@ TEST(SmPowerSave, StationInStaticModeGetsOneStream)
 TEST_F(ActionFrames, OnlyValidCoexistenceReportNarrowsTheBss)
 {
     pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
-    // otherwise the access point creates this timer when it starts
+    // the start of the access point normally creates this timer
     if (!pAd->Bss2040CoexistTimer.Valid)
         VSMP_11N_D3_TimerInit(pAd);
     constexpr u8 channel = 1;

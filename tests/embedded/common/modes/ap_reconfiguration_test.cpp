@@ -105,7 +105,8 @@ TEST(ApReconfiguration, StationsReconnectAfterRandomCommands)
             const char *device = random() % 2 ? "vn0" : "vn1";
             const int result = testbed.set(device, command);
             story += std::string(device) + " " + command + (result ? " refused\n" : "\n");
-            // the next command comes before this one has taken full effect
+            // In half of the cases, the next command follows within 1.2 s, perhaps before this command has taken full
+            // effect.
             if (random() % 2) {
                 const u64 ms = random() % 1200;
                 story += "after " + std::to_string(ms) + " ms ";
@@ -151,7 +152,7 @@ std::string describeRadioAndModes(Testbed &testbed)
 } // namespace
 
 // After each change, the radio and the driver's records have the requested values, and both stations exchange data
-// again. Commands behind a comma run while a CSA still announces the channel switch.
+// again. In the last testbed, a CSA still announces the channel switch while the command behind the comma runs.
 TEST(ApReconfiguration, CommandsSetChannelWidthAndModeOfTheRadio)
 {
     const struct {

@@ -66,9 +66,9 @@ u8 widthAnnouncedTo(const Station &phone)
 } // namespace
 
 // --- a link and its root access point -------------------------------------------------------------------------------
-// The root access point narrows its channel, announces that it receives only 20 MHz (operating mode notification), and
-// widens again. The link uses the same width for itself and for a repeater client. Stations of the card's own BSS keep
-// theirs.
+// The root access point narrows its channel and widens it again. On 5 GHz, it also announces that it receives only 20
+// MHz (operating mode notification). The link uses the same width for itself and for a repeater client. Frames to
+// stations of the card's own BSS keep their width.
 TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
 {
     const Network wide{.ssid = "next door", .bandwidth = 2}, half{.ssid = "next door", .bandwidth = 1},
@@ -102,8 +102,8 @@ TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
     }
 }
 
-// The link uses the width of the root access point that it joins. It must not keep the width of another one that it
-// found first, nor the width from a beacon before a refused authentication.
+// The link uses the width of the root access point that it joins. It must not keep the width of another root access
+// point that it found first, nor the width from a beacon before a refused authentication.
 TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
@@ -126,7 +126,7 @@ TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
     }
 }
 
-// All interfaces of a band share one secondary channel, because the radio receives only there. A link that opens or
+// All interfaces of a band share one secondary channel, because the radio receives only there. A link that goes up or
 // widens its channel must not change the secondary channel.
 TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
 {
@@ -141,8 +141,8 @@ TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
     EXPECT_EQ(4, testbed.qchip.state.bands[0].central_channel);
 }
 
-// In the new region the channels end at 11, so channel 9 can have its secondary channel only below. Beacons once
-// announced this at once, while the radio kept the secondary channel above.
+// In the new region the channels end at 11, so channel 9 can have its secondary channel only below. Beacons must not
+// announce this while the radio still has the secondary channel above.
 TEST(ChannelWidths, NewCountryRegionCorrectsTheSecondaryChannel)
 {
     Testbed testbed("WirelessMode=9\nCountryRegion=1\nChannel=9\nHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence);
@@ -151,8 +151,8 @@ TEST(ChannelWidths, NewCountryRegionCorrectsTheSecondaryChannel)
     EXPECT_EQ(7, testbed.qchip.state.bands[0].central_channel);
 }
 
-// The neighbouring access point announces in each beacon that it does not tolerate 40 MHz. The driver once sent all its
-// own beacons to the firmware again each time.
+// The neighbouring access point announces in each beacon that it does not tolerate 40 MHz. The driver must not send its
+// own beacons to the firmware again for each of these beacons.
 TEST(ChannelWidths, IntolerantNeighbourCausesFewBeaconUpdates)
 {
     u32 beacons = 0;
@@ -181,8 +181,8 @@ struct TestbedWithIntolerantStation : Testbed {
     }
 };
 
-// Many phones announce that they do not tolerate 40 MHz. The BSS is narrow only while such a station is associated.
-// Once it stayed at 20 MHz until the card was restarted.
+// Many phones announce that they do not tolerate 40 MHz. The BSS is narrow only while such a station is associated, and
+// must then return to 40 MHz.
 TEST(ChannelWidths, IntolerantStationForces20MhzUntilItHasLeft)
 {
     TestbedWithIntolerantStation testbed;
@@ -212,8 +212,8 @@ TEST(ChannelWidths, IntolerantStationIsIgnoredWithoutCoexistence)
     EXPECT_EQ(1, widthAnnouncedTo(tablet));
 }
 
-// A station reports other networks that suffer from 40 MHz, and the BSSs narrow to 20 MHz. Meanwhile a command tunes
-// the radio to 20 MHz, too. When the report expires, the radio must return to 40 MHz.
+// A station requests 20 MHz for the BSSs of the band, and they narrow to this width. Meanwhile a command sets one of
+// the BSSs to 20 MHz, and with it the radio. When the station's request expires, the radio must return to 40 MHz.
 TEST(ChannelWidths, RadioReturnsTo40MhzWhenCoexTriggerExpires)
 {
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
@@ -315,7 +315,7 @@ TEST(ChannelWidths, ClosedLinkRestoresTheBssWidth)
     }
 }
 
-// The channel changes before the BSS has its own width again.
+// A command changes the channel before the BSS has its own width again.
 TEST(ChannelWidths, DisablingTheLinkRestoresTheBssWidth)
 {
     for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
@@ -357,13 +357,13 @@ TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
 
 // --- a BSS and its stations -----------------------------------------------------------------------------------------
 // A station announces that it receives only 20 MHz, another station requests 20 MHz for the BSS, or a command narrows
-// one BSS while another BSS keeps the radio wide. Stations that joined before then get no wider frames, also if the
-// firmware refuses their new record at first.
+// one BSS while another BSS keeps the radio wide. From then on, data frames must not be wider. This also applies to
+// stations that joined before, and if the firmware refuses a station's new record at first.
 TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
 {
     const struct {
         const char *profile, *command;
-        Bytes action; // action frame that the phone sends if "own" is set, else the guest
+        Bytes action; // action frame of the station "phone" if "own" is true, otherwise of the station "guest"
         bool own;
         u32 width;
     } cases[] = {{"WirelessMode=9\nChannel=6\n", nullptr, {7, 0, 0}, true, 0},
@@ -398,8 +398,8 @@ TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
     testbed.qchip.firmware->refusals.clear();
 }
 
-// A busy channel narrows the BSS to 20 MHz, and the driver deauthenticates stations for this. On 5 GHz the next beacon
-// must not widen the BSS again.
+// A busy channel narrows the BSS to 20 MHz, and the driver deauthenticates stations that support 20/40 MHz coexistence.
+// On 5 GHz the next beacon must not widen the BSS again.
 TEST(ChannelWidths, BusyChannelKeepsA5GBssAt20Mhz)
 {
     Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=0\nWmmCapable=1\n" + kNoCoexistence);
@@ -442,8 +442,8 @@ TEST(ChannelWidths, GroupFramesAreNoWiderThanTheirBss)
 }
 
 // --- settings -------------------------------------------------------------------------------------------------------
-// A command sets a mode without HT, and another one restores the old mode. The BSS gets its configured width back, or
-// the width that was set meanwhile.
+// One command sets a mode without HT, and a later command restores the mode with HT. The BSS gets its configured width
+// back, or the width that was set meanwhile.
 TEST(ChannelWidths, HtModeRestoresTheConfiguredWidth)
 {
     const struct {
@@ -483,8 +483,8 @@ TEST(ChannelWidths, DisablingCoexistenceRestores40Mhz)
     }
 }
 
-// The widest BSS has closed, but the radio keeps its 160 MHz. After a scan it must return to them. Once it returned to
-// 80 MHz, but around the centre of the 160 MHz.
+// The widest BSS has closed, but the radio keeps its width of 160 MHz. After a scan the radio must return to 160 MHz. A
+// width of 80 MHz around the centre of the 160 MHz would be no valid channel.
 TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n");
@@ -499,8 +499,7 @@ TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
 }
 
 // The BSS is narrow because of a neighbouring access point, while the client link is configured for 40 MHz. After a
-// scan the radio must return to 20 MHz. Once it returned to 40 MHz around the primary channel, which is the centre of
-// no 40 MHz channel.
+// scan the radio must return to 20 MHz, and not to 40 MHz around the primary channel.
 TEST(ChannelWidths, ScanKeeps20MhzForcedByCoexistence)
 {
     Testbed testbed("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
@@ -527,8 +526,8 @@ TEST(ChannelWidths, BeaconsMatchTheRadioAfterARefusedWidth)
     testbed.qchip.firmware->refusals.clear();
 }
 
-// A user chooses 802.11b/g for a station that does not work with 802.11n. The other BSS of the band has HT and opens
-// last, but must not change the rates of this one.
+// A user chooses 802.11b/g for a station that does not work with 802.11n. The second BSS of the band has HT and opens
+// last, but must not change the rates of the first BSS.
 TEST(ChannelWidths, BssWithoutHtSendsOnlyOfdm)
 {
     Testbed testbed("BssidNum=2\nWirelessMode=0;9\nChannel=6\nSSID1=ci\nSSID2=b\n");

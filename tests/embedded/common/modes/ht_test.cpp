@@ -13,8 +13,8 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-// BSS 0 is on channel 6, BSS 8 on channel 36 with VHT. Both have four streams, 40 MHz and short guard intervals, unless
-// a test changes them.
+// BSS 0 is on channel 6, BSS 8 on channel 36 with VHT. Both have four streams, an HT width of 40 MHz and short guard
+// intervals, unless a test changes them.
 struct HtVhtTest : testing::Test {
     HtVhtTest()
     {

@@ -61,7 +61,7 @@ TEST_F(PowerCommands, OnlyValidCommandsReachTheFirmware)
     EXPECT_EQ((std::array<u16, 3>{7, 9, 32}),
               (std::array<u16, 3>{pAd->PbcUpBound[0], pAd->PbcUpBound[2], pAd->PbcUpBound[4]}));
 
-    // The firmware command contains the band and the centre channel of the interface.
+    // While TPC is on, TxPowerTpcFeatureCtrl() sends a command with the band and the centre channel of the interface.
     EXPECT_FALSE(TxPowerTpcFeatureCtrl(pAd, &pAd->ApCfg.MBSSID[1].wdev, 20)) << "it is off";
     cfg.b80211TPC = TRUE;
     for (MBSS_ENTRY *bss : {&pAd->ApCfg.MBSSID[0], &pAd->ApCfg.MBSSID[1]})

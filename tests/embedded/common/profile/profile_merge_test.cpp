@@ -288,8 +288,8 @@ TEST_F(EachProfileKey, MergedFilesGiveTheSettingsOfEachFile)
             text += band == B5G ? "WirelessMode=14\n" : "WirelessMode=9\n";
         if (said.find("Channel") == std::string::npos)
             text += band == B5G ? "Channel=36\n" : "Channel=6\n";
-        // Adds each key a second time: only its first line counts. RADIUS servers are left out, because each may have a
-        // line of its own.
+        // Adds a second line for each key, which the driver must ignore. RADIUS servers are left out, because each may
+        // have a line of its own.
         lines = std::istringstream(said);
         for (std::string line; std::getline(lines, line);)
             text += line.starts_with("RADIUS") ? "" : line.substr(0, line.find('=')) + "=0\n";

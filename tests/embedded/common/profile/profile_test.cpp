@@ -190,7 +190,7 @@ TEST_F(Profile, MissingOrDamagedProfileFailsTheOpen)
 {
     fs::remove(path(SINGLE));
     EXPECT_NE(0, board.open("vn0"));
-    // Without the line "Default" no key is found. The card once opened without encryption then.
+    // Without the line "Default" no key is found. An open with the default settings would have no encryption.
     for (const char *marker : {"", "default\n"}) {
         writeTextFile(SINGLE, std::string(marker) +
                                   "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
@@ -279,8 +279,8 @@ TEST_F(Profile, SingleFileMayHaveCrlfAndSpaces)
     EXPECT_FALSE(pAd->bLocalAdminMAC);
 }
 
-// The driver compares times as signed differences of 32-bit tick counts. A longer period would seem to have ended at
-// once.
+// The driver compares times as signed differences of 32-bit tick counts. A period of 2^31 ticks (248 days) or more
+// would seem to have ended at once.
 TEST_F(Profile, OverlongPmkCachePeriodIsReplacedByTheDefault)
 {
     reopenWithProfile("Default\nPMKCachePeriod=525600\nWscOobPassphrase=first-secret\n");

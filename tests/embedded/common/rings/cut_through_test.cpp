@@ -62,7 +62,7 @@ TEST_F(CutThrough, DeviceQueueWakesWhenSlotsAndTokensAreFree)
     kern::queue_start(board.dev);
     EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 0));
     const std::size_t blocks = board.kernel.ledger().blocks;
-    kern::queue_wake(board.dev); // as when its interface opens again
+    kern::queue_wake(board.dev); // as when the device's interface goes up again
     EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_NO_TOKEN, TRUE, 0));
     EXPECT_TRUE(stopped());
     EXPECT_EQ(blocks, board.kernel.ledger().blocks) << "a second reason takes no more memory";

@@ -12,7 +12,7 @@ struct RingMonitor : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
-// The eleventh poll reports the stall. Then the count starts again.
+// The eleventh poll in a row that finds the ring stalled reports this. Then the count starts again.
 TEST_F(RingMonitor, EleventhStalledPollReportsAStall)
 {
     const struct {

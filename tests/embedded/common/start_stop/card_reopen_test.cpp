@@ -61,7 +61,7 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
     ignore_changes_of(card.pAd->ApCfg.ApCliTab[0].ProbeTimer);
     ignore_changes_of(card.pAd->pWscElem);
     ignore_changes_of(card.pAd->Bss2040CoexistTimer);
-    // only the first ChannelListNum entries are valid
+    // only the first ChannelListNum entries of this list are valid
     ignore_changes_of(card.pAd->DfsParameter.DfsChannelList);
     for (const u64 ms : {500, 700, 1300, 500}) {
         EXPECT_TRUE(card.station("phone").join("ci"));
@@ -82,7 +82,7 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
                 for (const char *device : {"vn0", "apcli0"})
                     if (!outlives_cards)
                         card.set(device, keyword + "=" + value);
-                // ends the factory test, so that the driver's timers run again
+                // ends a factory test that the command has started, so that the driver's timers run again
                 if (ate_running(card.pAd))
                     card.set("vn0", "ATE=ATESTOP");
             }
@@ -173,7 +173,7 @@ TEST(CardReopen, LinkRemovedFromTheProfileDoesNotOpen)
 }
 
 // When the card's MAC address changes, the link's address changes, too. A root access point may admit the link by this
-// address, and another card may have the old one now.
+// address, and another card may now have the old address.
 TEST(CardReopen, LinkAddressFollowsTheCardAddress)
 {
     Testbed testbed("");

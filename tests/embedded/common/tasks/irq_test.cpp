@@ -63,9 +63,10 @@ TEST_F(Irq, RingInterruptIsUnmaskedAfterItsTasklet)
     EXPECT_TRUE(kernel.logged("-->rx_done_tasklet():"));
 }
 
-// The handler refuses interrupts before the start and during a halt. It must still enable the pre-TBTT group again, or
-// beacons would not be updated any more. It must also clear bRegAccessBlocked: otherwise it can't acknowledge the
-// source, and the line would stay raised for good.
+// Before the start, the handler refuses all interrupts. During a halt, it accepts only INT_MAC_3, INT_RX_0, INT_RX_1
+// and INT_CTRL_2. If it refuses an interrupt, it must still enable the pre-TBTT group again, or beacons would not be
+// updated any more. It must also clear bRegAccessBlocked: otherwise it can't acknowledge the source, and the line would
+// stay raised for good.
 TEST_F(Irq, RefusedInterruptIsAcknowledgedAndKeepsPreTbttEnabled)
 {
     const struct {

@@ -9,8 +9,8 @@
 
 static u32 cac_end_messages;
 
-// On a free channel the CAC takes its full time. On a channel in its non-occupancy period it never ends. The end of the
-// CAC queues a message without waking the management task, so the periodic timer must wake it.
+// On a free channel the CAC takes its full time. During the channel's non-occupancy period, the CAC does not advance.
+// The end of the CAC queues a message without waking the management task, so the periodic timer must wake it.
 TEST(MlmePeriodic, CacTakesItsFullTimeAndNeverEndsInNonOccupancy)
 {
     OneCard card{{.profile = "Channel=52\nWirelessMode=14\nIEEE80211H=1\n"}};

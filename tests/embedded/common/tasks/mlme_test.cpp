@@ -106,8 +106,8 @@ TEST_F(Mlme, MessageQueuedByAHandlerRunsAfterIt)
     EXPECT_EQ((std::vector<std::string>{"1f", "2a"}), handled_messages);
 }
 
-// All client links and repeater clients share one state machine. Each message is handled in the state of its own link
-// or client.
+// All client links and repeater clients share one state machine for authentication. Each message is handled in the
+// state of its own link or repeater client.
 TEST_F(Mlme, EachLinkAndRepeaterClientHasItsOwnState)
 {
     StateMachineInit(&mlme.ApCliAuthMachine, mlme.ApCliAuthFunc, 3, 5, recordMessage<'0'>, 0, 0);

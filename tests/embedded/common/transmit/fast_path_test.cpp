@@ -251,7 +251,7 @@ TEST_F(FastPathTx, DmaResetLosesOnlyUnsentFrames)
         EXPECT_EQ(CT_TOKEN_NUM - 700, board.tokensFree());
 
         VS54XXDMADisable(pAd);
-        // more frames than the ring has room for; they wrap around its end
+        // these frames wrap around the end of the ring
         for (u32 i = 0; i < 600; i++)
             FullOffloadFrameTx(pAd, board.createEthernetPacket(100), QID_BE, 0);
         board.kernel.run(1000);

@@ -88,8 +88,8 @@ TEST_F(MlmeTx, TruncatedFrameOrFrameDuringCacIsRefused)
     EXPECT_EQ(0, sendFrameFromBss(0xB0, STATION));
 }
 
-// The root access point has two station entries with the same MAC address: one for the link, and one for a repeater
-// client. A look-up by address finds only the second one.
+// The driver's station table contains the root access point twice, with the same MAC address: one entry is for the
+// link, and one for a repeater client. A look-up by address finds only the repeater client's entry.
 TEST_F(MlmeTx, LinkAndRepeaterClientSendWithTheirOwnWcid)
 {
     constexpr u8 link = 2, client = 3;

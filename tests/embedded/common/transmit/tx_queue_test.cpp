@@ -148,8 +148,8 @@ TEST_F(TxQueue, DroppedPacketIsLoggedWithItsReason)
     EXPECT_EQ(2u, sendQueuedPackets().size());
 }
 
-// Frames above the fragmentation threshold are sent as fragments, which the receiver can join again. Group frames are
-// never fragmented.
+// Unicast frames above the fragmentation threshold are sent as fragments, which the receiver can join again. Group
+// frames, and frames to a station with a block-ack session, are not fragmented.
 TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
 {
     wlan_operate_set_frag_thld(&wdev, 1000);
@@ -200,7 +200,8 @@ TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
     EXPECT_EQ(32u + 86, group[0].frame.size());
 }
 
-// An IP datagram is useless without one of its fragments. So the fragments are sent only when all of them are queued.
+// An IP datagram is useless without one of its fragments, so the driver holds the fragments until all of them are
+// queued. Short fragments are not held if the first fragment was sent before.
 TEST_F(TxQueue, IpFragmentsAreSentOnlyAsAWholeDatagram)
 {
     const auto fragment = [&](u8 id, u16 offset, u16 len, bool more, u8 to = 9) {

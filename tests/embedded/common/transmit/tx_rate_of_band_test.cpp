@@ -8,7 +8,7 @@
 
 namespace {
 
-// Returns the number of frames that are sent on 5 GHz at a CCK rate while talk() runs.
+// Returns the number of frames that are sent on 5 GHz at a fixed CCK rate while talk() runs.
 u32 countCckFramesOn5GHz(Testbed &testbed, const std::function<void()> &talk)
 {
     u32 cck = 0;

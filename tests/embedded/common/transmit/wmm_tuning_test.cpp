@@ -1,5 +1,5 @@
-// When the driver requests TXOP bursts for the best-effort queue: it depends on the traffic of other queues, and on
-// interference.
+// TXOP bursts of the best-effort queue: the driver stops them while other queues are busy, and requests them when other
+// devices occupy much of the channel's time.
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"

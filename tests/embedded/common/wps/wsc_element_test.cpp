@@ -70,7 +70,7 @@ TEST_F(WpsElement, OpenWindowIsAnnouncedUntilWpsIsSwitchedOff)
     EXPECT_NE(std::string::npos, format_wsc_attributes(wsc.WscIEProbeResp).find("1008=210C "))
         << format_wsc_attributes(wsc.WscIEProbeResp);
 
-    WscOnOff(pAd, 0, FALSE); // each restart of the BSS makes this call
+    WscOnOff(pAd, 0, FALSE); // with WPS version 2, each restart of the BSS makes this call
     EXPECT_EQ(announced, format_wsc_attributes(wsc.WscIEBeacon)) << "somebody pushed a button, and waits";
     EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
     EXPECT_EQ(announced, format_wsc_attributes(wsc.WscIEBeacon));
@@ -103,8 +103,10 @@ TEST_F(WpsElement, ExternalRegistrarIsAnnouncedWithItsAuthorizedStations)
 {
     const auto select = [&](std::vector<u8> message) { WscSelectedRegistrar(pAd, message, 0); };
     wsc.bEnableWpsV2 = TRUE;
-    select({0x10, 0x41, 0, 1,  1, 0x10, 0x12, 0, 2, 0, 4, 0x10, 0x53, 0, 2, 0, 0x80, // registrar, password ID, methods
-            0x10, 0x49, 0, 11, 0, 0x37, 0x2A, 1, 6, 2, 0, 0,    0,    0, 7});
+    // attributes: Selected Registrar, Device Password ID, Config Methods, and a vendor extension with the MAC address
+    // of the authorized station
+    select({0x10, 0x41, 0,    1, 1,  0x10, 0x12, 0,    2, 0, 4, 0x10, 0x53, 0, 2, 0,
+            0x80, 0x10, 0x49, 0, 11, 0,    0x37, 0x2A, 1, 6, 2, 0,    0,    0, 0, 7});
     EXPECT_EQ(1u, wsc.WscSelReg);
     EXPECT_EQ(7, wsc.EntryAddr[5]);
     EXPECT_EQ(1, wsc.WscPeerList.Num);

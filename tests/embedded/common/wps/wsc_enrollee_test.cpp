@@ -1,5 +1,6 @@
 // WPS gives the settings of a network to the station that the user admits by push button or PIN, and to no other
-// station. Registrars, which can read and change the settings, need the access point's own PIN.
+// station. Registrars, which can read and change the settings, need the access point's own PIN. Only in an unconfigured
+// network, the push button is enough for them.
 #include "tests/fixtures/wps_daemon.h"
 #include "tests/fixtures/wps_testbed.h"
 
@@ -231,7 +232,7 @@ TEST(WpsEnrollee, ChangedPassphraseIsHandedOutAfterRestart)
 }
 
 // A printer always uses the PIN on its label. It may use this PIN again in a later WPS window, also if another station
-// has failed by push button meanwhile.
+// has failed in a push-button window meanwhile.
 TEST(WpsEnrollee, SamePinIsAcceptedInNextWindow)
 {
     WpsTestbed testbed;
@@ -332,8 +333,8 @@ TEST(WpsEnrollee, StationWithoutWepKeyGetsNoDataDespiteWpsElement)
 }
 
 // --- registrars ------------------------------------------------------------------------------------------------------
-// The push button is only for stations that join. A registrar can read and change all settings, so it must prove the
-// access point's own PIN.
+// In a configured network, the push button is only for stations that join. A registrar can read and change all
+// settings, so it must prove that it knows the access point's own PIN.
 TEST(WpsRegistrar, RegistrarWithoutPinIsRefusedDespitePushButton)
 {
     WpsTestbed testbed;

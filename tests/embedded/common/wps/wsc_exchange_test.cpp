@@ -21,7 +21,7 @@ std::span<const u8> eapPacketOf(const air::Frame &frame)
     return body[PACKET_TYPE] == EAP_PACKET ? body.subspan(EAP) : std::span<const u8>{};
 }
 
-// Returns the name of a WPS message: "M1" to "DONE". Empty: the EAP packet holds none.
+// Returns the name of a WPS message: "M1" to "DONE". Empty: the EAP packet contains no WPS message.
 std::string wpsMessageName(std::span<const u8> eap)
 {
     static const char *names[] = {"M1", "M2", "M2D", "M3", "M4", "M5", "M6", "M7", "M8", "ACK", "NACK", "DONE"};

@@ -60,8 +60,8 @@ TEST(WpsLink, PushButtonFindsAndJoinsNetwork)
     }
 }
 
-// The secondary channel of the root access point is on the other side. The whole band changes to this side with the
-// link, and its beacons must announce this.
+// The BSS has its secondary channel below the primary channel, the root access point above. With the link, the whole
+// band changes to the secondary channel above, and beacons of the BSS must announce this.
 TEST(WpsLink, BandAdoptsSecondaryChannelOfRootAp)
 {
     WpsLinkTestbed testbed("", "next door", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
@@ -199,8 +199,8 @@ TEST(WpsLink, LinkRejoinsPreviousNetworkAfterFailedWps)
     }
 }
 
-// The link's band also serves stations. It must not change its channel for a network on the other band, which the link
-// can't join, nor for one on its own channel.
+// The link's band also serves stations. The band must not change its channel for a network on the other band, which the
+// link can't join, nor for a network on the channel that the band already uses.
 TEST(WpsLink, StationsOnBothBandsStayConnectedDuringWps)
 {
     const struct {
@@ -233,8 +233,8 @@ TEST(WpsLink, StationsOnBothBandsStayConnectedDuringWps)
     }
 }
 
-// With ApCliWscScanMode=1, the link scans a few channels at a time, while a site survey runs on 5 GHz. The survey once
-// continued with the link's scan, from channel 1 on, and 2.4 GHz never returned to its own channel.
+// With ApCliWscScanMode=1, the link scans a few channels at a time, while a site survey runs on 5 GHz. The survey must
+// not continue with the link's scan: 2.4 GHz would then never return to its own channel.
 TEST(WpsLink, ScanDoesNotDisturbOtherBand)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n");
@@ -304,7 +304,7 @@ static air::Fate loseEapFailure(const air::Frame &frame)
     return at != frame.bytes.end() ? air::Fate::IsLost : air::Fate::Arrives;
 }
 
-// If WPS fails or is stopped, the link returns to its own network, on the old channel.
+// If WPS fails or is stopped, the link returns to its own network, and the band to the channel that it had before.
 TEST(WpsLink, BandReturnsToOwnChannelAfterFailedWps)
 {
     const struct {
@@ -340,7 +340,7 @@ TEST(WpsLink, BandReturnsToOwnChannelAfterFailedWps)
     }
 }
 
-// The access point refuses M5, which ends WPS at once. Its EAP-Failure is lost.
+// The access point refuses M5, which ends WPS at once. The access point's EAP-Failure is lost.
 TEST(WpsLink, BandReturnsToOwnChannelAfterRefusedM5)
 {
     SecondRootApTestbed testbed("", 44);
@@ -357,7 +357,7 @@ TEST(WpsLink, BandReturnsToOwnChannelAfterRefusedM5)
     EXPECT_STREQ("home", testbed.link.Ssid);
 }
 
-// The user closes the link during WPS, before or after the link has found the other network.
+// The user sets the link down during WPS, before or after the link has found the other network.
 TEST(WpsLink, ClosingLinkDuringWpsReturnsBandToOwnChannel)
 {
     for (const u32 ms : {1000, 20'000}) {
@@ -374,8 +374,8 @@ TEST(WpsLink, ClosingLinkDuringWpsReturnsBandToOwnChannel)
     }
 }
 
-// The link closes while the band is on the channel of the other network. A factory test starts before the band has
-// returned, and takes long to start.
+// The link goes down while the band is on the channel of the other network. A factory test starts before the band has
+// returned to its own channel, and takes long to start.
 TEST(WpsLink, BandReturnsToOwnChannelAfterFactoryTest)
 {
     SecondRootApTestbed testbed("", 44);
@@ -422,8 +422,8 @@ TEST(WpsLink, PushButtonCompletesWpsOnBothBands)
     }
 }
 
-// Before the registrar has proved that it knows the PIN, any device may pretend to be it. The link must not exchange
-// data with it.
+// Before the registrar has proved that it knows the PIN, any device may pretend to be the registrar. The link must not
+// exchange data with it.
 TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
 {
     SecondRootApTestbed testbed;
@@ -470,7 +470,7 @@ TEST(WpsLink, StopAfterSuccessKeepsNewNetwork)
 }
 
 // The network that a push-button scan found is valid only for that WPS window. For the next exchange, by PIN, the user
-// sets an SSID with either command.
+// sets an SSID with ApCliWscSsid or ApCliSsid.
 TEST(WpsLink, PinExchangeAfterPushButtonUsesNewSsid)
 {
     for (const char *name : {"ApCliWscSsid=third", "ApCliSsid=third"}) {
@@ -492,7 +492,7 @@ TEST(WpsLink, PinExchangeAfterPushButtonUsesNewSsid)
 }
 
 // The link has received credentials for two networks, and tries them in turn, because it finds neither. A command with
-// a new SSID must end this.
+// a new SSID must end these attempts.
 TEST(WpsLink, NewSsidEndsCredentialRetries)
 {
     RootApTestbed testbed({.ssid = "home", .passphrase = "open sesame"});
@@ -571,7 +571,8 @@ struct TestbedWithFiles : Testbed {
     }
 };
 
-// The new credential is written to the profile. All other settings in the profile stay.
+// The new credential is written to the profile, unless it can't be stored there: the SSID of a client link must not
+// contain a ";". All other settings in the profile stay.
 TEST(WpsLink, NewCredentialSurvivesModuleReload)
 {
     const std::string file = "etc/wireless/VS5460/VS5460.dat";
@@ -618,7 +619,8 @@ TEST(WpsLink, OtherBandsLinkKeepsItsNetwork)
     const struct {
         TestbedWithFiles::Files files;
         TestbedWithFiles::Devices devices; // WPS runs on the last device
-        u8 home, channel; // channel of the other link's network, or 0 without one; channel of the new network
+        // home: channel of the other link's network, or 0 without one; channel: that of the new network
+        u8 home, channel;
     } cases[] = {
         {{{"etc/wireless/VS5460/VS5460.dat",
            "Default\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n" + home}},

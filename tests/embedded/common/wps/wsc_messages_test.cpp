@@ -96,8 +96,8 @@ TEST_F(WscMessages, M2IsNotBuiltForInvalidPublicKey)
     EXPECT_EQ(Bytes{}, buildMessage(BuildMessageM2, registrar));
 }
 
-// Runs a WPS exchange message by message. Before each valid message, a copy of the receiver's state gets damaged ones
-// and must refuse them.
+// Runs a WPS exchange message by message. Before each valid message from M2 on, a copy of the receiver's state gets
+// damaged messages and must refuse them.
 TEST_F(WscMessages, ForgedMessageIsRefusedAtEachStep)
 {
     constexpr u16 LAST_BYTE = 0;
@@ -106,7 +106,8 @@ TEST_F(WscMessages, ForgedMessageIsRefusedAtEachStep)
         WSC_PARSER parse;
         bool by_enrollee;
         struct {
-            u16 broken, lacks; // attribute with a wrong byte in its value, and attribute that is removed
+            // broken: attribute with a wrong byte in its value, or LAST_BYTE of the message; lacks: removed attribute
+            u16 broken, lacks;
             u32 error;
         } wrong[3];
     } steps[] = {

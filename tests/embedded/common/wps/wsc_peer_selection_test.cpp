@@ -5,8 +5,8 @@
 
 using air::WpsPeer;
 
-// Messages of an external registrar. It is ready for any station with a PIN, for only one station, or for none any
-// more.
+// Messages of an external registrar. It is ready for any station with a PIN, ready for only one station, or no longer
+// ready.
 static const Bytes READY = parseHex("10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 00 10 53 00 02 00 08"),
                    READY_FOR_ONE = READY + parseHex("10 49 00 0E 00 37 2A 00 01 20 01 06 02 DD 00 00 00 09"),
                    NOT_READY = parseHex("10 41 00 01 00");
@@ -357,7 +357,7 @@ TEST(WpsPeerSelection, BeaconAnnouncesWindowDespiteLockOrSilentStation)
 }
 
 // An external registrar waits for a station by push button. The beacon must announce this even if another registrar
-// falls silent: a station that begins before, during or after this, or a second external registrar.
+// falls silent: a station that begins as a registrar before, during or after this, or a second external registrar.
 TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
 {
     enum { BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER };

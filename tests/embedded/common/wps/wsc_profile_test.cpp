@@ -464,8 +464,8 @@ TEST(WpsProfile, BssWithoutWscConfStatusCountsAsConfigured)
 // --- what WPS leaves unchanged ---------------------------------------------------------------------------------------
 static const air::Credential FRESH{.ssid = "new", .key = "a new passphrase"};
 
-// A registrar changes the first BSS of a band. Stations of the other BSSs stay associated. These BSSs have the same
-// settings after a restart: a shared WEP key, or WPS that is only suspended while the SSID is hidden.
+// A registrar changes the first BSS of a band. Stations of the other BSSs stay associated. After a restart, the other
+// BSSs still have their settings: a shared WEP key, or WPS that is only suspended while the SSID is hidden.
 TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
 {
     WpsTestbed testbed("BssidNum=3\nSSID=ci;old;hidden\nHideSSID=0;0;1\nAuthMode=WPA2PSK;WEPAUTO;WPA2PSK\n"

@@ -215,7 +215,7 @@ TEST_F(WpsWindow, ClosesAfterTwoMinutesOrStopCommand)
     EXPECT_EQ(0, set("vn0", "WscConfMode=9"));
     EXPECT_EQ(WSC_ENROLLEE, wsc.WscConfMode);
     EXPECT_EQ(0, set("vn0", "WscConfMode=7"));
-    EXPECT_EQ(0, open("vn1")); // keeps the card open while vn0 closes
+    EXPECT_EQ(0, open("vn1")); // keeps the card running while vn0 is down
     for (const char *mode : {"WscMode=1", "WscMode=2"})
         for (const bool stopped : {true, false}) {
             EXPECT_EQ(0, set("vn0", mode));
