@@ -43,7 +43,7 @@ bool Medium::send(const Listener &from, Frame frame)
                      : dice < impairments.lost                        ? Fate::IsLost
                      : dice < impairments.lost + impairments.repeated ? Fate::IsDuplicated
                                                                       : Fate::Arrives;
-    const bool receivedMessages =
+    const bool is_received =
         frame.isGroupFrame() || std::any_of(present.begin(), present.end(), [&](const Listener *l) {
             return l != &from && l->isTunedTo(frame.channel) && l->hasAddress(frame.address(1));
         });
@@ -57,7 +57,7 @@ bool Medium::send(const Listener &from, Frame frame)
         again.bytes[1] |= RETRY;
         scheduleAction(this, wait, [this, whose = &from, again = std::move(again)] { deliver(whose, again); });
     }
-    return receivedMessages;
+    return is_received;
 }
 
 // Delivers a frame to all listeners on its channel, except the sender. A listener that handles the frame may make other

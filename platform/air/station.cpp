@@ -433,7 +433,7 @@ bool Station::sendBody(const Address &to, const Address &from, std::span<const u
     }
     Frame frame = createFrame(behaviour.wmm ? QOS_DATA : DATA, ap, to, behaviour.wmm ? tid & 0xF : OTHERS);
     const Bytes head = frame.bytes;
-    bool receivedMessages = true;
+    bool all_acknowledged = true;
     std::size_t at = 0;
     u8 part = 0;
     do {
@@ -449,9 +449,9 @@ bool Station::sendBody(const Address &to, const Address &from, std::span<const u
             frame.key = pairwise;
             frame.number = ++packet_number;
         }
-        receivedMessages &= transmit(std::move(frame));
+        all_acknowledged &= transmit(std::move(frame));
     } while (at < body.size());
-    return receivedMessages;
+    return all_acknowledged;
 }
 
 bool Station::sendAddbaRequest(u8 tid, u8 window, u8 token)

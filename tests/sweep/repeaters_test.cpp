@@ -81,7 +81,7 @@ class RepeaterScenarios : public RepeaterNetwork {
             radios[band]->wired = [this, band](auto frame) { wire.forwardFrame(band, {frame.begin(), frame.end()}); };
             wire.ports.push_back([ap = radios[band]](const Bytes &frame) { ap->send(frame); });
         }
-        wire.ports.push_back([this](const Bytes &frame) { receivedMessages.push_back(frame); });
+        wire.ports.push_back([this](const Bytes &frame) { received_frames.push_back(frame); });
         for (u32 i = 0; i < relays.size(); i++)
             openRepeaterDevices(i);
     }
@@ -154,26 +154,26 @@ class RepeaterScenarios : public RepeaterNetwork {
             if (number != right)
                 wrong += "\n" + std::to_string(asker) + what + std::to_string(number) + " times";
         };
-        receivedMessages.clear();
+        received_frames.clear();
         for (auto &repeater : repeaters)
-            repeater->receivedMessages.clear();
+            repeater->received_frames.clear();
         requestHostFrame(asker, buildArpFrame(1, host, server));
         wait(300);
         const auto number = [](auto &frames, u16 operation, const Endpoint &from) {
             return std::size_t(std::ranges::count_if(frames, [&](auto &f) { return isArp(f, operation, from); }));
         };
-        expect(number(receivedMessages, 1, host), 1, " is heard at the router ");
+        expect(number(received_frames, 1, host), 1, " is heard at the router ");
         for (u32 i = 0; i < relays.size(); i++)
-            expect(number(repeaters[i]->receivedMessages, 1, host), i != asker,
+            expect(number(repeaters[i]->received_frames, 1, host), i != asker,
                    " is heard at " + std::to_string(i) + ' ');
-        for (const Bytes &frame : std::exchange(receivedMessages, {}))
+        for (const Bytes &frame : std::exchange(received_frames, {}))
             if (isArp(frame, 1, host)) {
                 Endpoint as = host;
                 std::copy_n(frame.begin() + 6, 6, as.address.begin());
                 wire.forwardFrame(2, buildArpFrame(2, server, as));
             }
         wait(200);
-        expect(number(repeaters[asker]->receivedMessages, 2, server), 1, " is answered ");
+        expect(number(repeaters[asker]->received_frames, 2, server), 1, " is answered ");
         return wrong;
     }
     // Sends an ARP request every 2 s, from the host of each repeater in turn. Returns the errors of each host's last
@@ -201,7 +201,7 @@ class RepeaterScenarios : public RepeaterNetwork {
     Plan plan;
     RootAp low{testbed.air, ROUTER[LOW], 6, {.ssid = "home", .passphrase = "open sesame"}};
     Bridge wire;
-    std::vector<Bytes> receivedMessages; // frames that the server behind the router received
+    std::vector<Bytes> received_frames; // frames that the server behind the router received
     std::string event_log;
 };
 

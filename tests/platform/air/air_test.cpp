@@ -16,7 +16,7 @@ constexpr Address PHONE{0x02, 0x57, 0, 0, 0, 1}, LAPTOP{0x02, 0x57, 0, 0, 0, 2};
 Texts receivedTexts(const ScriptedAp &ap)
 {
     Texts all;
-    for (const air::Frame &frame : ap.receivedMessages)
+    for (const air::Frame &frame : ap.received_frames)
         if (air::getNet16(frame.bytes, 12) == air::TEST_ETHERTYPE)
             all.push_back(air::text(frame.bytes));
     return all;
@@ -63,7 +63,7 @@ TEST(Air, StationJoinsExchangesDataAndLeaves)
     phone.leave(8);
     ap.run(5);
     EXPECT_FALSE(phone.joined());
-    EXPECT_EQ(air::DISASSOCIATION, ap.receivedMessages.back().kind());
+    EXPECT_EQ(air::DISASSOCIATION, ap.received_frames.back().kind());
     EXPECT_EQ(Texts{}, ap.air.watcher.violations);
 }
 
@@ -87,7 +87,7 @@ TEST(Air, CardReceivesOnlyItsAddressesAndChannel)
     Station phone(ap.air, "phone", PHONE);
     ap.join(phone);
     const auto taken = [&](const Address &to, u8 channel) {
-        ap.receivedMessages.clear();
+        ap.received_frames.clear();
         phone.tuneTo(channel);
         Bytes frame = {air::ACTION, 0, 0, 0};
         air::add(frame, to);
@@ -96,7 +96,7 @@ TEST(Air, CardReceivesOnlyItsAddressesAndChannel)
         frame.resize(30);
         phone.sendRawFrame(frame);
         ap.run(2);
-        return ap.receivedMessages.size();
+        return ap.received_frames.size();
     };
     EXPECT_EQ(1u, taken(ScriptedAp::OWN, 36));
     EXPECT_EQ(1u, taken(air::BROADCAST_ADDRESS, 36));
@@ -115,15 +115,15 @@ TEST(Air, FragmentsAndAmsdusAreReceived)
     phone.behaviour.fragment_above = 100;
     phone.sendMessage(LAPTOP, std::string(250, 'x'));
     ap.run(2);
-    ASSERT_EQ(3u, ap.receivedMessages.size());
+    ASSERT_EQ(3u, ap.received_frames.size());
     const auto flagged = [&](std::size_t i, u32 bit) { return word(ap.buffers[i], 2) >> bit & 1; };
     EXPECT_EQ(1u, word(ap.buffers[0], 1) >> 23 & 1) << "the first one is translated";
     EXPECT_EQ(0u, word(ap.buffers[1], 1) >> 23 & 1);
     EXPECT_EQ(3u, flagged(0, 27) + flagged(1, 27) + flagged(2, 27));
-    EXPECT_EQ(air::MORE_FRAGMENTS, ap.receivedMessages[1].flags() & air::MORE_FRAGMENTS);
-    EXPECT_EQ(2, ap.receivedMessages[2].sequenceControl() & 0xF);
+    EXPECT_EQ(air::MORE_FRAGMENTS, ap.received_frames[1].flags() & air::MORE_FRAGMENTS);
+    EXPECT_EQ(2, ap.received_frames[2].sequenceControl() & 0xF);
 
-    ap.receivedMessages.clear();
+    ap.received_frames.clear();
     phone.sendAmsdu({air::buildEthernetFrame(LAPTOP, PHONE, "one"), air::buildEthernetFrame(LAPTOP, PHONE, "three")});
     ap.run(2);
     EXPECT_EQ((Texts{"one", "three"}), receivedTexts(ap));
@@ -156,7 +156,7 @@ TEST(Air, ImpairmentsLoseRepeatAndReorderFrames)
     ap.join(phone);
     const auto arrive = [&](air::Medium::Impairments impairments) {
         ap.air.impairments = impairments;
-        ap.receivedMessages.clear();
+        ap.received_frames.clear();
         for (int i = 0; i < 50; i++)
             phone.sendMessage(LAPTOP, std::to_string(100 + i));
         ap.run(10);
@@ -224,9 +224,9 @@ TEST(Air, FramesForSleepingStationsAreBuffered)
     EXPECT_EQ(Texts{}, phone.receivedMessages());
     EXPECT_EQ(5u, ap.chip.data->countHeldFrames());
     ap.run(210); // every beacon announces the frames for each station, and every second beacon (DTIM) the group frames
-    Texts receivedMessages = phone.receivedMessages();
-    EXPECT_EQ(2u, std::erase(receivedMessages, "dinner") + std::erase(receivedMessages, "supper"));
-    EXPECT_EQ((Texts{"one", "two", "three"}), receivedMessages) << "a poll for each";
+    Texts messages = phone.receivedMessages();
+    EXPECT_EQ(2u, std::erase(messages, "dinner") + std::erase(messages, "supper"));
+    EXPECT_EQ((Texts{"one", "two", "three"}), messages) << "a poll for each";
     EXPECT_EQ(0u, ap.chip.data->countHeldFrames());
 
     // U-APSD: a trigger frame releases two buffered frames. The next beacon announces the remaining frame.
@@ -310,7 +310,7 @@ TEST(Air, WatcherReportsEachRuleViolation)
     ap.chip.mac->wtbl(ScriptedAp::ENTRY, 9) = 0;
     EXPECT_EQ("its packet number was used before under this key", complaint([&] { ap.sendMessage(PHONE, "again"); }));
 
-    ap.receivedMessages.clear();
+    ap.received_frames.clear();
     phone.sendMessage(LAPTOP, "mine");
     ap.run(2);
     EXPECT_EQ(Texts{"mine"}, receivedTexts(ap));

@@ -216,13 +216,13 @@ TEST(RootAp, CardJoinsTheRootApAsStation)
     card.sendManagement(ASSOCIATION_REQUEST, ROOT, {0x21, 4, 5, 0, 0, 0, 1, 2, 0x8C, 0x12});
     card.run(2);
     ASSERT_TRUE(root.client(ScriptedAp::OWN));
-    const Bytes &response = card.receivedMessages.back().bytes;
+    const Bytes &response = card.received_frames.back().bytes;
     EXPECT_EQ((Bytes{0x21, 4, 0, 0, 1, 0xC0, 1, 8, 0x8C}), Bytes(response.begin() + 24, response.begin() + 33));
 
     card.registerStation(ROOT);
     card.chip.state.stations[ScriptedAp::ENTRY].own_mac = 0;
     card.chip.firmware->asked.stations[ScriptedAp::ENTRY].connection_type = 0x10002;
-    card.receivedMessages.clear();
+    card.received_frames.clear();
     card.sendMessage(ROOT, "up");
     root.sendMessage(ScriptedAp::OWN, "down");
     root.sendMessage(BROADCAST_ADDRESS, "all");
@@ -230,7 +230,7 @@ TEST(RootAp, CardJoinsTheRootApAsStation)
     card.run(3);
     EXPECT_EQ(Texts{"up"}, root.receivedMessages());
     Texts said;
-    for (const Frame &frame : card.receivedMessages)
+    for (const Frame &frame : card.received_frames)
         if (getNet16(frame.bytes, 12) == TEST_ETHERTYPE)
             said.push_back(text(frame.bytes));
     EXPECT_EQ((Texts{"down", "all"}), said);

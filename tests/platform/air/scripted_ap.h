@@ -18,8 +18,8 @@ struct ScriptedAp : ScriptedAir, Host {
     static constexpr u8 SIX_MBIT = 1 << 6 | 11; // 6 Mbit/s, the lowest rate on 5 GHz, in the format of a TX descriptor
     u16 token = 0;
     u16 refuses = 0; // status code in the association responses of this access point
-    std::vector<air::Frame> receivedMessages;
-    std::vector<std::vector<u8>> buffers; // the same frames as in receivedMessages, with their RX descriptors
+    std::vector<air::Frame> received_frames;
+    std::vector<std::vector<u8>> buffers; // the same frames as in received_frames, with their RX descriptors
 
     ScriptedAp()
     {
@@ -96,9 +96,9 @@ struct ScriptedAp : ScriptedAir, Host {
                     continue;
                 buffers.push_back(buffer);
                 const bool translated = word(buffer, 1) >> 23 & 1;
-                receivedMessages.push_back({.bytes = Received(buffer).frame});
+                received_frames.push_back({.bytes = Received(buffer).frame});
                 if (!translated)
-                    answerManagementFrame(receivedMessages.back());
+                    answerManagementFrame(received_frames.back());
             }
         }
     }
@@ -107,7 +107,7 @@ struct ScriptedAp : ScriptedAir, Host {
     {
         station.startJoin("ci");
         run(60);
-        receivedMessages.clear();
+        received_frames.clear();
         buffers.clear();
         return station;
     }

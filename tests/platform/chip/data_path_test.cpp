@@ -236,16 +236,16 @@ TEST(ChipDataPath, SentFrameUpdatesTheStationsCounters)
 TEST(ChipDataPath, RemovedCardDropsItsQueuedTxFrames)
 {
     Host host;
-    u32 receivedMessages = 0;
+    u32 received_count = 0;
     host.chip.data->onAir = [&](const chip::Sent &, std::span<const u8>) {
-        if (++receivedMessages == 3)
+        if (++received_count == 3)
             host.chip.vanish();
     };
     for (u16 i = 0; i < 9; i++)
         host.queueTxFrame(0, makeTestFrame(60), i);
     host.startTxRing(0);
     host.kernel.run(5'000);
-    EXPECT_EQ(3u, receivedMessages);
+    EXPECT_EQ(3u, received_count);
     EXPECT_EQ(0u, host.chip.data->countHeldFrames());
     EXPECT_TRUE(host.takeReceivedBuffers().empty());
 }

@@ -60,7 +60,7 @@ class RepeaterMain {
     {
         for (int card = 1; card < cards; card++)
             testbed.chip(card).attachToMedium(testbed.air);
-        bridge.ports.push_back([this](const air::Bytes &frame) { receivedMessages.push_back(frame); });
+        bridge.ports.push_back([this](const air::Bytes &frame) { received_frames.push_back(frame); });
     }
 
     bool runUntilPowerCut() // True: the repeater's power was cut. False: the test has ended.
@@ -100,7 +100,7 @@ class RepeaterMain {
         const State state{std::to_array(testbed.pAd->ApCfg.MBSSID[0].wdev.if_addr), joinedRootAp(0), joinedRootAp(1)};
         air::Bytes all(sizeof state);
         std::memcpy(all.data(), &state, sizeof state);
-        for (const air::Bytes &frame : std::exchange(receivedMessages, {})) {
+        for (const air::Bytes &frame : std::exchange(received_frames, {})) {
             air::add16(all, u16(frame.size()));
             air::add(all, frame);
         }
@@ -117,7 +117,7 @@ class RepeaterMain {
     AirRelay relay;
     Bridge bridge;
     std::vector<std::string> devices;
-    std::vector<air::Bytes> receivedMessages;
+    std::vector<air::Bytes> received_frames;
 };
 
 } // namespace
@@ -137,7 +137,7 @@ void Bridge::forwardFrame(std::size_t from, const air::Bytes &frame)
 // --- the socket between two processes --------------------------------------------------------------------------------
 void AirRelay::sendFramesAndMessage(u8 word, air::Bytes more)
 {
-    for (const air::Frame &frame : std::exchange(receivedMessages, {})) {
+    for (const air::Frame &frame : std::exchange(received_frames, {})) {
         const air::Bytes all = serializeFrame(frame);
         ::send(line, all.data(), all.size(), MSG_NOSIGNAL);
     }
@@ -241,7 +241,7 @@ void RepeaterNetwork::wait(u64 ms)
             for (auto at = all.begin() + 1 + sizeof state; at != all.end();) {
                 const auto begin = at + 2;
                 at = begin + (at[0] | at[1] << 8);
-                its.receivedMessages.emplace_back(begin, at);
+                its.received_frames.emplace_back(begin, at);
             }
         }
     }

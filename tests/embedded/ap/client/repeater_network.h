@@ -28,13 +28,13 @@ class AirRelay final : public air::Listener {
     bool isTunedTo(u8) const override { return true; }
     // true: the other process has sent from this address within the last second
     bool hasAddress(const air::Address &) const override;
-    void receiveFrame(const air::Frame &frame) override { receivedMessages.push_back(frame); }
+    void receiveFrame(const air::Frame &frame) override { received_frames.push_back(frame); }
     bool isWatched() const override { return false; }
 
   private:
     air::Medium &medium;
     int line;
-    std::vector<air::Frame> receivedMessages;
+    std::vector<air::Frame> received_frames;
     std::map<air::Address, u64> senders; // time of the last frame from each address, in µs
 };
 
@@ -57,8 +57,8 @@ struct RepeaterProcess {
     int line, process;
     // MAC address of the repeater's BSS, and BSSID of the access point that the repeater's link has joined
     air::Address address{}, root{};
-    air::Address other_root{};                // BSSID of the access point that the repeater's second link has joined
-    std::vector<air::Bytes> receivedMessages; // frames that the repeater's wired host has received
+    air::Address other_root{};               // BSSID of the access point that the repeater's second link has joined
+    std::vector<air::Bytes> received_frames; // frames that the repeater's wired host has received
 };
 
 struct RepeaterNetwork {

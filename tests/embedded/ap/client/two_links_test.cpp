@@ -218,7 +218,7 @@ TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
             };
         }
         const auto speaks = [&] {
-            u32 receivedMessages = from_us = 0;
+            u32 forwarded = from_us = 0;
             wire.push_back(buildArpFrame(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {}));
             for (u32 ms = 0; ms < 100; ms++, testbed.wait(1)) {
                 for (Bytes &frame : std::exchange(wire, {}))
@@ -230,9 +230,9 @@ TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
                             }
                 for (u32 i = 0; i < 2; i++)
                     for (const Bytes &frame : testbed.kernel.takeReceivedFrames(devices[i]))
-                        receivedMessages++, testbed.kernel.send(devices[1 - i], frame);
+                        forwarded++, testbed.kernel.send(devices[1 - i], frame);
             }
-            return receivedMessages;
+            return forwarded;
         };
         speaks(); // the driver detects that both links lead to one network
         EXPECT_GT(3u, from_us) << more;
@@ -273,7 +273,7 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
                 is_router_near ? wire.push_back({&down, {frame.begin(), frame.end()}}) : pass(down, OTHER, frame);
             };
             for (u32 second = 0; second < 4; second++) {
-                u32 receivedMessages = 0;
+                u32 forwarded = 0;
                 for (const char *device : devices)
                     testbed.kernel.send(device, buildArpFrame(1, phone, wanted));
                 for (u32 ms = 0; ms < 1500; ms++, testbed.wait(1)) {
@@ -281,9 +281,9 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
                         other->send(frame);
                     for (u32 i = 0; i < 2; i++)
                         for (const Bytes &frame : testbed.kernel.takeReceivedFrames(devices[i]))
-                            receivedMessages++, testbed.kernel.send(devices[1 - i], frame);
+                            forwarded++, testbed.kernel.send(devices[1 - i], frame);
                 }
-                EXPECT_GE(second > 1 ? 0u : 2u, receivedMessages)
+                EXPECT_GE(second > 1 ? 0u : 2u, forwarded)
                     // in the first two seconds, a client joins, and the driver detects that both links lead to one
                     // network
                     << second;

@@ -686,7 +686,7 @@ TEST(RadarDetectors, ContinueAfterRegionChange)
         {kWide, 52, "CountryRegionABand=4", "DtimPeriod=2", "Channel=56"},
         {"HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=36\n", 100, "CountryRegionABand=0", "VhtBw=3", "Channel=100"},
     };
-    for (const auto &[widths, channel, region, typed, receivedMessages] : cases) {
+    for (const auto &[widths, channel, region, typed, command] : cases) {
         DfsTestbed testbed(widths + "Channel=" + std::to_string(channel) + "\n");
         testbed.waitSeconds(75);
         testbed.expectSetSucceeds(region);
@@ -696,7 +696,7 @@ TEST(RadarDetectors, ContinueAfterRegionChange)
         EXPECT_NE(channel, testbed.channel()) << typed;
         testbed.expectSetSucceeds("CountryRegionABand=7");
         testbed.expectSetSucceeds("HtBw=0");
-        EXPECT_NE(0, testbed.set("vn0", receivedMessages)) << typed;
+        EXPECT_NE(0, testbed.set("vn0", command)) << typed;
     }
 }
 

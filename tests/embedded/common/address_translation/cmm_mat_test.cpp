@@ -208,11 +208,11 @@ TEST_F(MacAddressTranslation, DhcpRequestOfRepeaterClientCarriesItsOwnMacAddress
         EXPECT_TRUE(udp_checksum_holds(sent));
     }
     for (const u8 from : {wcid, u8(0)}) {
-        const Bytes receivedMessages = translateRxFrame(answer, from);
-        EXPECT_EQ(host, Bytes(&receivedMessages[client_at], &receivedMessages[client_at + 6]));
-        EXPECT_EQ(host, Bytes(&receivedMessages[id_at + 3], &receivedMessages[id_at + 9]))
+        const Bytes translated = translateRxFrame(answer, from);
+        EXPECT_EQ(host, Bytes(&translated[client_at], &translated[client_at + 6]));
+        EXPECT_EQ(host, Bytes(&translated[id_at + 3], &translated[id_at + 9]))
             << "a client refuses what is for another name";
-        EXPECT_TRUE(udp_checksum_holds(receivedMessages));
+        EXPECT_TRUE(udp_checksum_holds(translated));
     }
     EXPECT_EQ(host, receiverAddressOf(
                         translateRxFrame(make_ipv4_frame(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));

@@ -115,11 +115,11 @@ TEST_F(BlockAckSession, EachTidHasItsOwnSessionAndReordering)
                                    Bytes{tid, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, tid, u8(number)},
                                {.mode = 2});
     wait(20);
-    std::map<u8, Bytes> receivedMessages;
+    std::map<u8, Bytes> numbers_by_tid;
     for (const Bytes &frame : card.kernel.takeReceivedFrames("vn0"))
-        receivedMessages[frame[14]].push_back(frame[15]);
+        numbers_by_tid[frame[14]].push_back(frame[15]);
     for (u8 tid = 0; tid < 8; tid++)
-        EXPECT_EQ((Bytes{200, 201, 202, 203, 204, 205}), receivedMessages[tid]) << u32(tid);
+        EXPECT_EQ((Bytes{200, 201, 202, 203, 204, 205}), numbers_by_tid[tid]) << u32(tid);
 
     for (u8 tid = 0; tid < 8; tid++)
         receiveActionFrame(Bytes{3, 2} + le16Bytes(tid << 12 | 1 << 11) + le16Bytes(1));

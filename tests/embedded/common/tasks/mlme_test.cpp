@@ -70,10 +70,10 @@ TEST_F(Mlme, ReceivedFramesFillAtMostHalfOfTheQueue)
     const u8 to_nobody[30] = {0xC0};
     EXPECT_FALSE(MlmeEnqueueForRecv(pAd, 1, signal, 30, to_nobody, 1, nullptr, 2));
 
-    u32 receivedMessages = 0, asked = 0;
-    while (receivedMessages < 300 && receiveFrame(30))
-        receivedMessages++;
-    EXPECT_EQ(128u, receivedMessages);
+    u32 received_count = 0, asked = 0;
+    while (received_count < 300 && receiveFrame(30))
+        received_count++;
+    EXPECT_EQ(128u, received_count);
     const MLME_QUEUE_ELEM &elem = mlme.Queue.Entry[127];
     EXPECT_TRUE(elem.Wcid == 1 && elem.Channel == 36 && elem.Signal == 20 && elem.RxSignal[3] == -53 &&
                 elem.RxPhyMode == 2 && elem.MsgLen == 30);
