@@ -165,7 +165,7 @@ Block Rom::startProcessor(const Command &command)
     return status(0);
 }
 
-// Reads or writes a word at an address of the chip's processors, for a host without a remap window.
+// Reads or writes a word at an address of the chip's processors.
 Block Rom::accessMemoryWord(const Command &command) const
 {
     const u32 address = command.word(4);
