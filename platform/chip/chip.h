@@ -49,8 +49,7 @@ class Antenna;    // antenna.h: connects the chip to the simulated medium
 struct Settings {
     bool refuses_ownership = false; // true: the firmware keeps the ownership of the chip until the watchdog resets it
     bool silent_ownership = false;  // true: the firmware returns the ownership without an interrupt
-    // true: bit 31 (busy) of register 0x23430 reads as 1, and station table commands that the host writes there are
-    // lost
+    // true: register 0x23430 stays busy (bit 31), and station table commands in this register are lost
     bool wtbl_busy = false;
     // true: the N9's heartbeat counter stands still, and its debug probe does not answer. Firmware commands still work
     bool n9_dead = false;
@@ -99,8 +98,7 @@ class Chip final : public kern::Card {
     void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
     void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
 
-    // sets bits of the interrupt source register. A source raises an interrupt only if its bit in the mask register is
-    // 1
+    // sets bits of the interrupt source register. Only sources with a 1 in the mask register raise an interrupt
     void raiseInterruptSources(u32 sources);
 
     // Writes one buffer to the host. Buffers of a ring arrive in order. If the buffer can't be written now, for example

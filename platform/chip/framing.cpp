@@ -68,8 +68,8 @@ std::string parseCommand(View packet, Command &command)
     if (packet.byte(40) != 0 || !isAllZero(packet.from(44, 20)))
         return "reserved bytes are set";
 
-    // An extended command with a sequence number must also have the flag that requests a response. Other commands never
-    // have this flag.
+    // An extended command with a sequence number must also have the flag that requests a response. A command that is
+    // not extended must not have this flag.
     const u8 wants_answer = packet.byte(43);
     if (command.cid == kExtended ? wants_answer > 1 || (command.waits() && !wants_answer) : wants_answer != 0)
         return formatText("answer flag %u with sequence number %u", wants_answer, command.seq);
