@@ -59,7 +59,8 @@ struct Asked {
         u8 rx_path, channel; // rx_path and channel are set only in Band::path
     };
     struct Band {
-        // parameters of the last channel switch, and of the last command that set the receive antennas
+        // channel: parameters of the last channel switch. path: parameters of the last command that set the receive
+        // antennas
         Tuning channel, path;
         u8 slot_time = 20, sifs = 10, rifs = 2; // µs. The default slot is the long one
         u16 eifs = 360;
@@ -71,12 +72,12 @@ struct Asked {
         bool silenced_by_radar = false;
         struct Test {
             bool sends = true, hears = true;
-            // true: the band receives frames, also without "hears", and reports a receive vector for each
+            // true: the band receives frames even if "hears" is false, and reports a receive vector for each frame
             bool vectors = false;
             bool for_others = false;
             u32 only_length = 0; // if not 0, the band receives only frames of this length
-            // true: an automatic power correction is on, by signal strength (TSSI), predistortion (DPD) or temperature.
-            // This is only stored and reported
+            // true: an automatic power correction is on, which is only stored and reported. Index 0: correction by
+            // signal strength (TSSI), 1: predistortion (DPD), 2: correction by temperature
             std::array<bool, 3> corrects{true, true, true};
             bool tone = false, carrier = false;
         } test; // settings of test mode functions. They stay as they are when test mode ends
@@ -98,7 +99,7 @@ struct Asked {
     std::map<std::pair<u8, u8>, u8> band_of; // band of each resource, by resource type and index
 
     Block tables;                                    // calibration and power tables, as the host sent them
-    std::map<std::pair<u32, u32>, u32> rf_registers; // values of the RF registers, by part and offset
+    std::map<std::pair<u32, u32>, u32> rf_registers; // values of the RF registers, by RF part and offset
     u32 test_mode;                                   // mode that the host has set for the RF tests; 0: normal operation
 
     std::map<u8, Block> test_functions; // newest parameters of each test mode function
@@ -110,7 +111,7 @@ struct Asked {
     // Stations in each multicast group, by the group's address and BSS. 255 instead of a station: the host has created
     // the group without a station.
     std::map<Block, std::set<u8>> groups;
-    bool suggests_block_ack; // true: the firmware suggests block-ack sessions for stations to which it sends data
+    bool suggests_block_ack; // true: the firmware suggests block-ack sessions for stations to which the chip sends data
     u64 block_ack_suggestion_interval_us;
 
     // Beamforming profiles. The first part of the key is the action that wrote the profile, or 0xFF for a station's

@@ -11,7 +11,7 @@ namespace {
 // --- beamforming (0x1E): the first byte is the action -----------------------------------------------------
 
 constexpr u8 kStatusRead = 0x35;
-// bytes of the beamforming element in a station's record, without the element's header
+// length of the beamforming element in a station's record, without the element's header
 constexpr std::size_t kRecord = 30;
 
 struct Action {

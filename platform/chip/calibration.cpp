@@ -230,8 +230,7 @@ Reply setTestSignalEnabled(Firmware &fw, const Command &command, u32 function)
     return own(unsetBytes(8).word(0, function));
 }
 
-// Runs an RF test function, or sets the operation mode. The response to a calibration of all items is longer than
-// others.
+// Runs an RF test function, or sets the operation mode. The response is longer if all items are calibrated.
 Reply runRfTest(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)

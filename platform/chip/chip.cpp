@@ -86,7 +86,7 @@ struct Chip::Impl {
     std::vector<u32> words = std::vector<u32>(DIRECT_END / 4);
     // for each register, the index of its handler; 0: the register has none
     std::vector<u16> live = std::vector<u16>(DIRECT_END / 4);
-    // Entry 0 is empty. A deque, because references to its entries stay valid when a handler is added.
+    // Entry 0 is empty. The list is a deque, because references to its entries stay valid when a handler is added.
     std::deque<Handler> handlers = std::deque<Handler>(1);
     struct Outside {
         u32 value, handler;

@@ -23,9 +23,9 @@ class Medium;
 
 namespace chip {
 
-// DMA rings that the host fills: frames, commands, firmware images
+// DMA rings that the host fills with frames, commands and firmware images
 enum class Down : u8 { Tx0, Tx1, Command, Download };
-enum class Up : u8 { Rx0, Rx1 }; // DMA rings that the chip fills: frames, reports, events
+enum class Up : u8 { Rx0, Rx1 }; // DMA rings that the chip fills with frames, reports and events
 
 struct Options {
     int card = 0;             // 0 to 2: selects the MAC address in the default eFuse image

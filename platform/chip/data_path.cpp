@@ -100,8 +100,8 @@ u32 airtime(const Radio &radio, std::size_t length)
     return airtimeAtRate(htOrVhtRate(radio.mcs, radio.streams, radio.bandwidth), length);
 }
 
-// Returns the airtime for the rate in word 6 of a TX descriptor. Its OFDM rates have the codes of the 802.11 SIGNAL
-// field.
+// Returns the airtime for the rate in word 6 of a TX descriptor. OFDM rates in this word have the codes of the 802.11
+// SIGNAL field.
 u32 airtime(u32 rate_word, std::size_t length)
 {
     constexpr u8 OFDM_CODES[8] = {6, 4, 2, 0, 7, 5, 3, 1};
@@ -383,7 +383,7 @@ struct DataPath::Impl {
         return chip.firmware->asked.stations[sleeper].delivers >> category & 1 ? BY_PERIOD : BY_POLL;
     }
 
-    // Counts the frame as buffered for the station. False: too many frames are buffered already, and this one will be
+    // Counts the frame as buffered for the station. False: too many frames are buffered already, and this frame will be
     // dropped.
     bool bufferUntilAwake(Held &frame, u8 sleeper, Way way)
     {
@@ -425,7 +425,8 @@ struct DataPath::Impl {
         const bool triggers =
             !control && did && (frame[0] & 0x8C) == 0x88 && peer.triggers >> U_APSD_CATEGORY[tid & 7] & 1;
         const Way way = triggers || peer.delivers == ALL_CATEGORIES ? BY_PERIOD : BY_POLL;
-        if ((!control && !triggers) || its.granted[way]) // a repeated PS-Poll or trigger releases nothing more
+        // while frames are released but not transmitted yet, a further PS-Poll or trigger releases nothing
+        if ((!control && !triggers) || its.granted[way])
             return;
         const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
         its.granted[way] = u16(std::min<u32>(most, its.waiting[way]));
@@ -516,7 +517,7 @@ struct DataPath::Impl {
         }
         constexpr u8 probe_request = 0x40;
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
-        // off-channel for a scan: only probe requests are sent there
+        // during the off-channel period of a scan, only probe requests are sent
         const bool visits = chip.state.bands[frame.band].scanning && !searches;
         const auto &band = chip.firmware->asked.bands[frame.band];
         if (visits || !chip.mac->isTxGateOpen(frame.band, sent.queue) || !band.test.sends ||
@@ -667,11 +668,11 @@ struct DataPath::Impl {
             u8 *entry = status + 4;
             const u32 to_mcu = bits(frame.txd[5], 9, 1), format = bits(frame.txd[5], 8, 1);
             put16(entry, rate | (frame.txd[2] >> 31) << 12 | format << 13 | to_mcu << 14 | 1u << 15);
-            entry[2] = NOISE & 0x80; // no error
+            entry[2] = NOISE & 0x80; // no error bit is set
             entry[3] = u8(frame.txd[5]);
             entry[4] = 0x80; // bit 7: the report is for the last MPDU of the transmission
             entry[5] = u8(bits(frame.txd[1], 21, 3) << 1 | bits(frame.txd[6], 0, 2) << 6);
-            put16(entry + 6, NOISE & 0xF); // antennas of the frame: any value
+            put16(entry + 6, NOISE & 0xF); // bits 0 to 3 are undefined, and the antennas in bits 4 to 15 are 0
             put16(entry + 8, out.air_us);
             entry[10] = 0;
             entry[11] = sent.station;
@@ -746,7 +747,7 @@ struct DataPath::Impl {
         const u8 *translated = nullptr;
     };
 
-    // Optional groups that follow an RX descriptor, in the order of lengthOf().
+    // Optional groups of fields that follow an RX descriptor. lengthOf() lists them in their order.
     static constexpr u32 HEADER = 8, UNREAD_16 = 1, UNREAD_8 = 2, VECTOR = 4;
     static u32 lengthOf(u32 groups)
     {
@@ -870,8 +871,8 @@ struct DataPath::Impl {
         u8 header[HEADER_BYTES];
         std::fill_n(header, sizeof header, NOISE);
         std::copy_n(frame.begin(), 2, header);
-        // only with four addresses: in other frames, the transmitter is the source of the 802.3 frame, or the access
-        // point
+        // Only a frame with four addresses needs its transmitter here: in other frames, the transmitter is the source
+        // of the 802.3 frame, or the access point.
         if (to_ds && from_ds)
             std::copy_n(frame.begin() + 10, 6, header + 2);
         std::copy_n(frame.begin() + 22, 2, header + 8);

@@ -13,9 +13,9 @@ struct Radio {
     u8 mode = 1; // 0 CCK, 1 OFDM, 2 HT mixed, 3 HT greenfield, 4 VHT
     u8 mcs = 0;  // CCK and OFDM: index of the rate; HT and VHT: MCS of one stream, 0 to 7 or 0 to 9
     u8 streams = 1;
-    u8 bandwidth = 0; // 0 to 3: 20 to 160 MHz
+    u8 bandwidth = 0; // 0: 20 MHz, 1: 40 MHz, 2: 80 MHz, 3: 160 MHz
     bool short_gi = false, ldpc = false, stbc = false;
-    std::array<s8, 4> dbm{-50, -50, -50, -50}; // signal strength at each receive chain
+    std::array<s8, 4> dbm{-50, -50, -50, -50}; // signal strength at each receive chain in dBm
     bool fcs_error = false;
     u32 errors = 0;                // error bits for the RX descriptor (word 2, bits 18 to 23)
     const air::Key *key = nullptr; // key of a protected frame. Null: no entry of the station table has this key
@@ -72,8 +72,8 @@ class DataPath {
     // --- stations in power save --------------------------------------------------------------------------
     // The chip buffers frames for these stations. A PS-Poll releases one frame. A U-APSD trigger releases frames of the
     // delivery-enabled access categories. When the station wakes up, all its frames leave. Group frames are buffered
-    // while a station of their BSS is in power save, until a DTIM beacon was sent. They belong to the WTBL entry for
-    // the BSS's group frames.
+    // while a station of their BSS is in power save, until a DTIM beacon was sent. In the functions below, the WTBL
+    // entry for the BSS's group frames then stands for a station.
     //
     // isSetInTim() is true if the TIM announces frames for the station. Frames of delivery-enabled access categories
     // count only if all categories are delivery-enabled.
@@ -84,9 +84,11 @@ class DataPath {
 
     // --- receive path ------------------------------------------------------------------------------------
     // Receives an 802.11 frame n times, with increasing sequence numbers. The host gets data frames of a known station
-    // as 802.3 frames. These frames stay in 802.11 form: null data, later fragments, EAPOL, WAPI and TDLS frames,
-    // frames with a wrong key or cipher, and all frames that are not data or come from an unknown station. Unicast
-    // frames to other receivers are dropped, unless a test mode function permits them.
+    // as 802.3 frames, and all other frames in 802.11 form. Some data frames of known stations also stay in 802.11
+    // form: null data, later fragments, EAPOL, WAPI and TDLS frames, frames with a wrong key or cipher, and frames of a
+    // station without header translation. Unicast frames to other receivers are dropped, unless a test mode function
+    // permits them.
+    //
     // The padding and the optional groups of the RX descriptor vary from frame to frame.
     void receiveFromAir(u32 n, std::span<const u8> frame, const Radio & = {});
     // Passes an 802.3 frame to the host like the data frame of a station, without any check of the sender.
@@ -105,7 +107,8 @@ class DataPath {
     std::vector<Kept> sent;
 
     struct Counters {
-        u64 taken, sent, refused; // frames from the host. For each refused frame, Chip::violations has the reason
+        // numbers of frames from the host. For each refused frame, Chip::violations has the reason
+        u64 taken, sent, refused;
         u64 tokens_returned, token_events;
         u64 up;
     } counters{};

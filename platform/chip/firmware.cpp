@@ -34,8 +34,8 @@ u8 replyEventId(u8 cid)
 
 bool served(Cores cores, Core core) { return cores == Cores::Both || (cores == Cores::CR4) == (core == Core::CR4); }
 
-// True: an LED command that expects no response. The driver's last LED command often arrives when the firmware has
-// already stopped, and is no error then.
+// True: an LED command that expects no response. Such a command is no error if no firmware runs: the driver's last LED
+// command often arrives when the firmware has already stopped.
 bool isLateLedCommand(const Command &command)
 {
     return command.cid == kExtended && command.ext == 0x17 && !command.waits();

@@ -35,7 +35,7 @@ class Firmware {
     explicit Firmware(Chip &);
     ~Firmware();
 
-    // Accepts a whole packet from the command or the download ring. It begins with the hardware descriptor.
+    // Accepts a whole packet from the command or the download ring. The packet begins with the hardware descriptor.
     void receiveFromHost(Down ring, std::span<const u8> packet);
     void reset(); // restarts the ROM code, after a reset by the watchdog or a restart command
 
@@ -47,7 +47,7 @@ class Firmware {
     // payload of the newest command of each kind, except for pieces of firmware images. The key is id(cid, ext)
     std::map<u16, Block> last;
 
-    // Values that the firmware measures. Tests change them.
+    // Values that the firmware reports to the host. Tests set them.
     s32 temperature = 40;
     bool external_amplifiers = true;
     std::array<u32, 6> captured{};                // addresses of the samples that a capture has stored
@@ -57,8 +57,9 @@ class Firmware {
     void sendLogText(const std::string &, Core = Core::N9);
     void sendAssertionText(const std::string &); // sends one line of the text that follows a failed assertion
     void reportBeaconLoss(const Address &, u8 reason);
-    void changeTemperature(s32 degrees); // also reports a temperature that crosses a level of the thermal protection
-    void reportRecalibration();          // reports that the temperature has changed too much for the last calibration
+    // also reports to the host if the temperature crosses a level of the thermal protection
+    void changeTemperature(s32 degrees);
+    void reportRecalibration(); // reports that the temperature has changed too much for the last calibration
     void reportThroughputBurst(u8 state);
     void radar(u8 detector);
     // Reports radar on the channel, if a running detector covers it. The bands on this channel then send no data until
@@ -93,7 +94,7 @@ class Firmware {
     Chip &chip;
 
   private:
-    struct ChannelListeners { // running radar detectors, and bands, that cover a channel
+    struct ChannelListeners { // which running radar detectors and which bands cover a channel
         std::array<bool, 2> detectors, bands;
     };
     ChannelListeners listenersOn(u8 channel) const;

@@ -11,8 +11,9 @@ namespace {
 constexpr std::size_t kDescriptor = 32, kHeaders = 64;
 
 struct Marks {
-    u32 queue, format; // queue: port and queue bits in word 0 of the hardware descriptor; format: its word 1
-    u16 port_queue;    // port and queue in the command header
+    // queue: port and queue bits in word 0 of the hardware descriptor; format: word 1 of this descriptor
+    u32 queue, format;
+    u16 port_queue; // port and queue in the command header
 };
 constexpr Marks kCommand{0x80000000, 0x0200A000, 0x8000};
 constexpr Marks kImage{0xF8000000, 0x0300A000, 0xF800};

@@ -21,7 +21,8 @@ constexpr u8 TX_FREE = 6; // type of a buffer that returns tokens to the host
 constexpr u32 PACKET_LIMIT = 0x8000; // longest packet that fits into the chip's packet memory
 constexpr u32 BURST = 32;            // limit of descriptors that the chip reads from a TX ring without a pause
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
-// After each EMPTY_TELLING finished descriptors, the chip raises an additional interrupt without work, with this delay.
+// Sometimes the chip raises an additional interrupt without work: once for this number of finished descriptors, and
+// with this delay.
 constexpr u32 EMPTY_TELLING = 1021, EMPTY_AFTER_US = 100;
 
 // A DMA descriptor in the host's memory: four little-endian words.

@@ -32,9 +32,9 @@ struct MacTables {
     struct TxCount {
         u32 frames, failed, at_band_width;
     };
-    // counts since the host last read them. Entry 0 has the sum of all stations
+    // Numbers of transmitted frames since the host last read them. Entry 0 has the sum of all stations.
     std::array<TxCount, WTBL_ENTRIES> tx_counts{};
-    TxCount readAndClearTxCount(u32 entry); // returns the counts from before the call
+    TxCount readAndClearTxCount(u32 entry); // clears the numbers of an entry, and returns their previous values
     // Returns the transmit rate for a station as in word 6 of a TX descriptor: the first rate in its entry, but no
     // wider than its band is now.
     u32 stationRateWord(u32 entry);

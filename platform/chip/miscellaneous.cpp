@@ -23,8 +23,8 @@ Reply checkKeyCommand(Firmware &fw, const Command &command)
     return own(unsetBytes(12).word(0, command.byte(2)).word(4, 0));
 }
 
-// Reports how many frames were transmitted to a station and how many of them failed, since the last such command (flag
-// 1), and the station's current transmit rate (flag 4). Station 0 stands for all stations together. Their sum is
+// Flag 1 requests how many frames were transmitted to a station since the last such request, and how many of them
+// failed. Flag 4 requests the station's current transmit rate. Station 0 stands for all stations together: their sum is
 // counted separately.
 Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
 {
@@ -48,8 +48,8 @@ Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
     return own(answer);
 }
 
-// Stores an airtime setting. The response to 0x38 repeats the whole command. The responses to other commands repeat
-// only the first word, and add a status.
+// Stores an airtime setting. The response to 0x38 repeats the whole command. The responses to other commands contain
+// the first word of the command and a status.
 Reply handleAirtimeCommand(Firmware &fw, const Command &command)
 {
     fw.asked.airtime[{command.ext, command.word(0)}] = Block(command.payload);

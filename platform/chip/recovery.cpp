@@ -15,8 +15,8 @@ struct Row {
     u32 after_us;
 };
 // The answer that the host must give to each event, and the event that follows after a delay. After Stop, the host
-// blocks its register accesses for 100 ms. An interrupt would make it access registers earlier, so the next event
-// follows after 110 ms.
+// blocks its register accesses for 100 ms, and an interrupt would unblock them too early. So the next event follows
+// after 110 ms.
 constexpr Row ROWS[] = {
     {Recovery::Stop, 1, Recovery::Reinit, 110'000},
     {Recovery::Reinit, 2, Recovery::Done, 1'000},

@@ -27,7 +27,8 @@ Reply countFreeBlocks(Firmware &fw, const Command &)
     return own(unsetBytes(8).word(4, fw.chip.efuse->countFreeBlocks()));
 }
 
-// Reads or writes an RF register. These registers have no address: they are selected by part and offset.
+// Reads or writes an RF register. An RF register has no address: the command selects the register by RF part and
+// offset.
 Reply accessRfRegister(Firmware &fw, const Command &command)
 {
     u32 &value = fw.asked.rf_registers[{command.word(0), command.word(4)}];
@@ -37,7 +38,7 @@ Reply accessRfRegister(Firmware &fw, const Command &command)
 }
 
 // Reads or writes a list of registers. Each entry has kind, address and value. Kind 0 is a register of the MAC. Kind 1
-// is an RF register, whose part is in the bits from 8 on.
+// is an RF register, whose RF part is in the bits of "kind" from 8 on.
 Reply accessRegisters(Firmware &fw, const Command &command)
 {
     Block answer = unsetBytes(20);

@@ -76,7 +76,7 @@ struct Entry {
         }
         asked.key = {.algorithm = e.byte(7), .id = e.byte(8), .length = length};
         std::copy_n(e.begin() + 12, length, asked.key.bytes.begin());
-        constexpr u8 kWep40 = 1, kWep104 = 5; // the same WEP key is in many entries, so the packet number goes on
+        constexpr u8 kWep40 = 1, kWep104 = 5; // the same WEP key is in many entries, so its packet number is not reset
         if (asked.key.algorithm != kWep40 && asked.key.algorithm != kWep104)
             mac.resetPacketNumber(index);
         return {};
