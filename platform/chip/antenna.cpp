@@ -52,8 +52,8 @@ u64 bipPacketNumberIn(const air::Bytes &frame)
 
 } // namespace
 
-// Joins the medium. When the host reads the busy time of a band's channel, the result includes the time that the
-// medium's noise (Medium::busy) has filled this channel since the last read.
+// Joins the medium. When the host reads the register with the busy time of a band's channel, the result includes the
+// time for which other devices have occupied this channel (Medium::busy) since the last read.
 Antenna::Antenna(Chip &its_chip, air::Medium &its_medium) : chip(its_chip), medium(its_medium)
 {
     constexpr u32 busy_us = 0x24848, next_band = 0x200;

@@ -1,5 +1,5 @@
-// Connects the chip model to the simulated medium. Sends the chip's frames to the medium, and passes frames from a
-// tuned channel to the chip's receive path.
+// Connects the chip model to the simulated medium. Sends the chip's frames to the medium, and passes frames on the
+// channels of its bands to the chip's receive path.
 #pragma once
 
 #include "platform/air/medium.h"

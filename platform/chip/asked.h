@@ -29,9 +29,10 @@ struct Asked {
     struct Peer {
         u32 connection_type;
         u8 state;             // 0: disconnected, 1: connected, 2: connected, and the port is open
-        bool has_ht, has_vht; // the record has the station's HT or VHT capabilities
-        Block rates; // element 1 of the record. HT and VHT rates are only kept if the record has these capabilities
-        Key key;     // the key that was installed last
+        bool has_ht, has_vht; // true: the record has the station's HT or VHT capabilities
+        // element 1 of the record. HT and VHT rates are only kept if the record already has these capabilities
+        Block rates;
+        Key key;                                      // key that was installed last, unless the host has removed it
         std::array<u8, 8> sent_ba, received_ba;       // block-ack window of each TID; 0: no session
         std::array<u64, 8> next_block_ack_suggestion; // for each TID, the earliest time of the next suggestion in µs
         // U-APSD: bits of the delivery-enabled and trigger-enabled access categories (BE, BK, VI, VO), and the length
@@ -40,7 +41,7 @@ struct Asked {
     };
     std::array<Peer, 128> stations;
 
-    // A beacon that the firmware sends periodically. The array is indexed by own-MAC.
+    // A beacon that the firmware sends periodically. The index in "beacons" is the own-MAC.
     struct Beacon {
         bool enabled;
         u8 band;
@@ -55,25 +56,28 @@ struct Asked {
         u8 reason, power_drop;
         std::array<u8, 49> limits; // transmit power limits by rate
         std::array<u8, 4> stream_deltas;
-        u8 rx_path, channel; // set only in Band::path
+        u8 rx_path, channel; // rx_path and channel are set only in Band::path
     };
     struct Band {
-        // parameters of the last channel switch, and of the last command that set the receive antennas
+        // channel: parameters of the last channel switch. path: parameters of the last command that set the receive
+        // antennas
         Tuning channel, path;
         u8 slot_time = 20, sifs = 10, rifs = 2; // µs. The default slot is the long one
         u16 eifs = 360;
         std::array<std::array<u8, 10>, 2> bf_backoff;
         std::array<u8, 12> protection, rts;
-        bool mac_enabled = true; // false: the host has disabled the MAC. The radio is switched separately
+        // false: the host has disabled the MAC. This is only stored: frames are still sent and received
+        bool mac_enabled = true;
         // true: radar was detected, and the band sends no data until the host permits it
         bool silenced_by_radar = false;
         struct Test {
             bool sends = true, hears = true;
-            // true: the band receives frames, also without "hears", and reports a receive vector for each
+            // true: the band receives frames even if "hears" is false, and reports a receive vector for each frame
             bool vectors = false;
             bool for_others = false;
             u32 only_length = 0; // if not 0, the band receives only frames of this length
-            // automatic power corrections: signal strength (TSSI), predistortion (DPD), temperature
+            // true: an automatic power correction is on, which is only stored and reported. Index 0: correction by
+            // signal strength (TSSI), 1: predistortion (DPD), 2: correction by temperature
             std::array<bool, 3> corrects{true, true, true};
             bool tone = false, carrier = false;
         } test; // settings of test mode functions. They stay as they are when test mode ends
@@ -95,30 +99,36 @@ struct Asked {
     std::map<std::pair<u8, u8>, u8> band_of; // band of each resource, by resource type and index
 
     Block tables;                                    // calibration and power tables, as the host sent them
-    std::map<std::pair<u32, u32>, u32> rf_registers; // values of the RF registers, by part and offset
-    u32 test_mode;                                   // 0: normal operation
+    std::map<std::pair<u32, u32>, u32> rf_registers; // values of the RF registers, by RF part and offset
+    u32 test_mode;                                   // mode that the host has set for the RF tests; 0: normal operation
 
-    std::map<u8, Block> test_functions;          // newest parameters of each test mode function
-    Block thermal;                               // temperature levels of the thermal protection
-    std::map<std::pair<u8, u8>, u8> power;       // switches of the transmit power rules, by action and band
+    std::map<u8, Block> test_functions; // newest parameters of each test mode function
+    Block thermal;                      // temperature levels of the thermal protection
+    // byte 1 of the newest transmit power command (0x58), by action and band. Only actions 0 to 2 have a band, and
+    // others are stored for band 0
+    std::map<std::pair<u8, u8>, u8> power;
     std::map<std::pair<u8, u32>, Block> airtime; // newest airtime records, by extended id and first word of the command
-    // members of each multicast group, by its address and BSS. 255 stands for the group without a member
+    // Stations in each multicast group, by the group's address and BSS. 255 instead of a station: the host has created
+    // the group without a station.
     std::map<Block, std::set<u8>> groups;
-    bool suggests_block_ack; // true: the firmware suggests block-ack sessions for stations to which it sends data
+    bool suggests_block_ack; // true: the firmware suggests block-ack sessions for stations to which the chip sends data
     u64 block_ack_suggestion_interval_us;
 
     // Beamforming profiles. The first part of the key is the action that wrote the profile, or 0xFF for a station's
     // record. The second part is the number of the profile, calibration group or station. Action 8 writes the data of
-    // one subcarrier, whose number is in this part from bit 8 on.
+    // one subcarrier, whose number is in the second part from bit 8 on.
     std::map<std::pair<u8, u32>, Block> profiles;
-    // Newest MU-MIMO parameters, by extended id and request. A test can store the response to a query here, under the
-    // number of the query.
+    // Newest parameters of MU-MIMO and its rate adaptation, by extended id and request. A test can store the response
+    // to a query here, under the number of the query.
     std::map<std::pair<u8, u32>, Block> multi_user;
 
     // Calibration results that the host restored, by extended id, then by frequency or channel group.
     std::map<std::pair<u8, u32>, Block> calibration;
-    bool translates;                // true: the host wants received data as 802.3 frames
-    std::map<u8, u16> untranslated; // EtherTypes that stay in 802.11 frames, by index in the chip's list
+    // true: the host wants received data as 802.3 frames. This is only stored: the data path translates in any case
+    bool translates;
+    // EtherTypes that shall stay in 802.11 frames, by index in the chip's list. They are only stored: the data path has
+    // a fixed list
+    std::map<u8, u16> untranslated;
     // Entry 2 * n is the address of repeater client n. Entry 2 * n + 1 is the address of its root access point.
     std::map<u8, Address> repeated;
 };

@@ -13,7 +13,8 @@ class Beacons {
     explicit Beacons(Firmware &its_firmware) : fw(its_firmware) {}
 
     void restartSchedule(); // call it when a beacon was added, changed or removed
-    // Stops all transmission of a band during a CAC (channel availability check). Command 0x3A sets this.
+    // silent: true stops the beacons of a band and the frames from the host, during a CAC (channel availability check).
+    // Command 0x3A sets this.
     void setBandSilenced(u8 band, bool silent) { held[band] = silent; }
     bool isBandSilenced(u8 band) const { return held[band]; }
     void clearSilencedBands() { held[0] = held[1] = false; }

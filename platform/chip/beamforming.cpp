@@ -1,5 +1,5 @@
-// Firmware commands for beamforming (0x1E), for MU-MIMO (0x40) and for its rate adaptation (0x55). An event follows
-// each command that reads a profile.
+// Firmware commands for beamforming (0x1E), for MU-MIMO (0x40) and for the rate adaptation of MU-MIMO (0x55). An event
+// follows each beamforming command that reads a profile or calibrates the phases.
 #include "platform/chip/operations.h"
 
 #include <algorithm>
@@ -11,7 +11,7 @@ namespace {
 // --- beamforming (0x1E): the first byte is the action -----------------------------------------------------
 
 constexpr u8 kStatusRead = 0x35;
-// bytes of the beamforming element in a station's record, without the element's header
+// length of the beamforming element in a station's record, without the element's header
 constexpr std::size_t kRecord = 30;
 
 struct Action {
@@ -79,8 +79,8 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
             return refuseCommand(fw, command, formatText("no station %u", first));
         report.append(readBeamformingProfile(fw, 0xFF, first, row.record));
         break;
-    // Bytes 1 to 3 repeat the command: low, middle or high channels, channel group, second synthesizer. Byte 4: passed.
-    // Byte 5: whether this is a calibration or its verification.
+    // Bytes 1 to 3 repeat the command: part of the channel group (low, middle or high), channel group, second
+    // synthesizer. Byte 4: the calibration has passed. Byte 5: whether this is a calibration or its verification.
     case 21:
         report.overwriteBytes(1, command.payload.from(1, 3)).byte(4, 1).byte(5, std::clamp<u8>(command.byte(4), 1, 4));
         for (std::size_t i = 0; i < row.record; i++)
@@ -97,8 +97,9 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
 
 struct Request {
     u32 id;
-    std::size_t length;     // bytes of the command behind the first word
-    std::size_t answer = 0; // bytes of the response, which begins with the word "event"; 0: no response
+    std::size_t length; // bytes of the command behind the first word
+    // bytes of the response, which begins with the word "event"; 0: the response is only a generic result
+    std::size_t answer = 0;
     u32 event = 0;
     // The response contains the newest parameters that the host has sent with the request of this id. If the id is that
     // of the query itself, the parameters come from a test. 0xFFFFFFFF: no request sets the parameters, so their bytes

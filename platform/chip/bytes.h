@@ -21,7 +21,7 @@ class View : public std::span<const u8> {
     View from(std::size_t at, std::size_t length) const { return subspan(at, length); }
 };
 
-// A buffer with its own memory. Its bytes are 0 until they are written.
+// A buffer with its own memory. The bytes of Block(length) are 0 until they are written.
 class Block : public std::vector<u8> {
   public:
     using std::vector<u8>::vector;
@@ -47,8 +47,8 @@ class Block : public std::vector<u8> {
     }
 };
 
-// Events and responses to the host are first filled with this value. It remains in all bytes without a defined meaning,
-// so that no driver can rely on them.
+// Most events and responses to the host are first filled with this value. It remains in the bytes without a defined
+// meaning, so that no driver can rely on them.
 constexpr u8 kUnsetByte = 0xA5;
 inline Block unsetBytes(std::size_t length) { return Block(length, kUnsetByte); }
 

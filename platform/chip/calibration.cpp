@@ -54,7 +54,7 @@ struct Item {
 constexpr Item kLowPass{0x62, 224}, kTxIq{0x63, 1300}, kTxDc{0x64, 1300}, kRxGroup{0x66, 1352}, kRxFilter{0x65, 868};
 
 // Sends an event with the result of each requested item. Items and channel groups are bit maps. The order of the events
-// is fixed, because the last one ends the calibration for the host.
+// is fixed: the host stores all results when it receives the event for kRxFilter.
 Reply reportCalibrationResults(Firmware &fw, const Command &command)
 {
     const u16 groups = command.half(0);
@@ -214,8 +214,8 @@ Reply setThermalProtection(Firmware &fw, const Command &command)
 
 // --- test mode -----------------------------------------------------------------------------------------------
 
-// Functions of the RF test command (0x04). A tone or a carrier continues until its Off function. Each function has the
-// band at another offset of the command.
+// Functions of the RF test command (0x04). A tone or a carrier continues until its Off function. The offset of the band
+// in the command depends on the function.
 enum RfFunction : u32 { kToneOn = 3, kToneOff, kCarrierOn, kCarrierOff, kCaptured = 12 };
 
 Reply setTestSignalEnabled(Firmware &fw, const Command &command, u32 function)
@@ -230,8 +230,7 @@ Reply setTestSignalEnabled(Firmware &fw, const Command &command, u32 function)
     return own(unsetBytes(8).word(0, function));
 }
 
-// Runs an RF test function, or sets the operation mode. The response to a calibration of all items is longer than
-// others.
+// Runs an RF test function, or sets the operation mode. The response is longer if all items are calibrated.
 Reply runRfTest(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
@@ -302,7 +301,7 @@ Reply runTestFunction(Firmware &fw, const Command &command)
     case 1:
         kept[function] = Block(command.payload);
         return setTestMacEnabled(fw, command);
-    case 3: // receive filter: frames to other receivers are received, too
+    case 3: // receive filter: byte 4 or 5 permits frames to other receivers
         if (command.byte(6) >= 2)
             return refuseCommand(fw, command, formatText("no band %u", command.byte(6)));
         kept[function] = Block(command.payload);

@@ -21,7 +21,7 @@ constexpr u32 VENDOR = 0x514C, DEVICE = 0x5290;
 constexpr u32 BAR_SIZE = 0x100000;
 constexpr u32 GONE = 0xFFFFFFFF;
 
-// Registers have offsets below this one. Above are two remap windows into the processors' address space.
+// Registers have offsets below DIRECT_END. Above are two remap windows into the processors' address space.
 constexpr u32 DIRECT_END = 0x40000;
 struct Window {
     u32 base_register, start, size;
@@ -86,7 +86,7 @@ struct Chip::Impl {
     std::vector<u32> words = std::vector<u32>(DIRECT_END / 4);
     // for each register, the index of its handler; 0: the register has none
     std::vector<u16> live = std::vector<u16>(DIRECT_END / 4);
-    // Entry 0 is empty. A deque, because references to its entries stay valid when a handler is added.
+    // Entry 0 is empty. The list is a deque, because references to its entries stay valid when a handler is added.
     std::deque<Handler> handlers = std::deque<Handler>(1);
     struct Outside {
         u32 value, handler;
@@ -95,7 +95,7 @@ struct Chip::Impl {
 
     bool raised = false;
     bool gone = false;
-    bool asked_for = false; // the host has requested the ownership and not received it yet
+    bool asked_for = false; // true: the host has requested the ownership and not received it yet
     u64 accesses = 0, turn_at = 0;
     std::function<void()> turn; // runs at the register access with the number turn_at
     int depth = 0;              // number of nested register accesses in progress
@@ -389,8 +389,8 @@ void Chip::attachToMedium(air::Medium &medium) { antenna = std::make_unique<Ante
 
 u64 Chip::now() const { return kern::now_us(); }
 
-// Returns the ownership to the host after OWNERSHIP_US. A request survives a watchdog reset: the ROM code answers it
-// then.
+// Returns the ownership to the host after OWNERSHIP_US. A request survives a watchdog reset: the ROM code answers the
+// request after the reset.
 void Chip::scheduleOwnershipReturn()
 {
     in->asked_for = true;
@@ -401,7 +401,7 @@ void Chip::scheduleOwnershipReturn()
         word(OWNERSHIP) &= ~1u;
         if (settings.silent_ownership)
             return;
-        word(MCU_STATUS) = 1; // no other bit: the host would read them as steps of an error recovery
+        word(MCU_STATUS) = 1; // no other bit is set: the host would read it as a step of an error recovery
         raiseInterruptSources(MCU_SOURCE);
     });
 }

@@ -2,7 +2,7 @@
 // two processors. The model has its own definitions of all formats and includes nothing of the driver.
 //
 // A register access takes effect at once: the value is stored, a written 1 clears a bit, or a remap window moves. The
-// chip's reaction follows later, from the event queue, and never inside the register access.
+// chip accesses the host's memory and runs commands only later, from the event queue.
 //
 // When a test fails, Chip::violations contains the hardware rules that the driver broke, and Firmware::refusals the
 // commands that the firmware refused.
@@ -23,9 +23,9 @@ class Medium;
 
 namespace chip {
 
-// DMA rings that the host fills: frames, commands, firmware images
+// DMA rings that the host fills with frames, commands and firmware images
 enum class Down : u8 { Tx0, Tx1, Command, Download };
-enum class Up : u8 { Rx0, Rx1 }; // DMA rings that the chip fills: frames, reports, events
+enum class Up : u8 { Rx0, Rx1 }; // DMA rings that the chip fills with frames, reports and events
 
 struct Options {
     int card = 0;             // 0 to 2: selects the MAC address in the default eFuse image
@@ -49,8 +49,10 @@ class Antenna;    // antenna.h: connects the chip to the simulated medium
 struct Settings {
     bool refuses_ownership = false; // true: the firmware keeps the ownership of the chip until the watchdog resets it
     bool silent_ownership = false;  // true: the firmware returns the ownership without an interrupt
-    bool wtbl_busy = false; // true: bit 31 of 0x23430 stays 1 (busy), and commands to the station table are lost
-    bool n9_dead = false;   // true: the N9 has stopped: no heartbeat, and no answer from its debug probe
+    // true: register 0x23430 stays busy (bit 31), and station table commands in this register are lost
+    bool wtbl_busy = false;
+    // true: the N9's heartbeat counter stands still, and its debug probe does not answer. Firmware commands still work
+    bool n9_dead = false;
     bool cr4_dead = false;
     bool tx_stalled = false; // true: the DMA for TX stands still. The DMA probe (0x4244) and the busy bit report this
     bool rx_stalled = false;
@@ -76,8 +78,8 @@ class Chip final : public kern::Card {
     void write(u32 offset, u32 value) override;
 
     // --- for the other classes of the chip model, and for tests ------------------------------------------
-    // These functions read and write words without side effects. peek() and poke() use an offset in the register
-    // window, peekAt() and pokeAt() an address of the chip's processors.
+    // These functions read and write words without side effects. peek() and poke() use the offset of a register, which
+    // is below 0x40000. peekAt() and pokeAt() use an address of the chip's processors.
     u32 peek(u32 offset) const;
     void poke(u32 offset, u32 value);
     u32 peekAt(u32 chip_address) const;
@@ -91,16 +93,17 @@ class Chip final : public kern::Card {
     void onRead(u32 offset, std::function<u32(u32 stored)>);
     void onWrite(u32 offset, std::function<u32(u32 stored, u32 written)>);
     void setClearOnRead(u32 offset); // makes the register a counter that a read clears
-    // Install the same handlers by an address of the chip's processors. The host reaches some of these words only
-    // through the remap windows.
+    // Install read and write handlers for a word by its address for the chip's processors. The host reaches some of
+    // these words only through the remap windows.
     void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
     void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
 
-    // sets bits of the interrupt source register. Masked sources raise no interrupt
+    // sets bits of the interrupt source register. Only sources with a 1 in the mask register raise an interrupt
     void raiseInterruptSources(u32 sources);
 
-    // Writes one buffer to the host. Buffers of a ring arrive in order. If no slot is free, a buffer with must_arrive
-    // (an event or a report) waits. A buffer without it (a received frame) is dropped and counted.
+    // Writes one buffer to the host. Buffers of a ring arrive in order. If the buffer can't be written now, for example
+    // because no slot is free, a buffer with must_arrive (an event or a report) waits. A buffer without must_arrive (a
+    // received frame) is dropped and counted.
     void sendToHost(Up ring, std::span<const u8> buffer, bool must_arrive);
     bool readHostMemory(u32 bus_address, std::span<u8>);
 
@@ -109,7 +112,7 @@ class Chip final : public kern::Card {
     u64 now() const; // µs
 
     // Connects the chip to the simulated medium until the chip is destroyed. Frames that the chip sends go to the
-    // medium, and frames on its channels arrive from there.
+    // medium, and frames on the chip's channels arrive from there.
     void attachToMedium(air::Medium &);
 
     // Resets the chip as the watchdog of the N9 processor does: the ROM code runs again, and the firmware owns the

@@ -21,7 +21,7 @@ void put16(u8 *p, u32 value) { p[0] = u8(value), p[1] = u8(value >> 8); }
 void put32(u8 *p, u32 value) { put16(p, value), put16(p + 2, value >> 16); }
 void setMaskedBits(u8 *p, u32 mask, u32 value) { put32(p, (get32(p) & ~mask) | (value & mask)); }
 
-// This value is in all bytes of descriptors and reports that have no defined meaning. The host must ignore them.
+// Descriptors and reports contain this value in bytes that have no defined meaning. The host must ignore these bytes.
 constexpr u8 NOISE = 0xA5;
 
 constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
@@ -81,8 +81,8 @@ u8 priorityOf(std::span<const u8> frame)
 }
 constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
 
-// The functions below return the airtime of a frame in µs. Rates are in units of 100 kbit/s, and an MCS is that of one
-// stream.
+// airtimeAtRate() and airtime() return the airtime of a frame in µs. htOrVhtRate() returns a rate. Rates are in units
+// of 100 kbit/s, and an MCS is that of one stream.
 u32 airtimeAtRate(u32 rate, std::size_t length) { return u32(20 + length * 80 / rate); }
 constexpr u32 CCK[4] = {10, 20, 55, 110}, OFDM[8] = {60, 90, 120, 180, 240, 360, 480, 540};
 u32 htOrVhtRate(u32 mcs, u32 streams, u32 bandwidth)
@@ -100,8 +100,8 @@ u32 airtime(const Radio &radio, std::size_t length)
     return airtimeAtRate(htOrVhtRate(radio.mcs, radio.streams, radio.bandwidth), length);
 }
 
-// Returns the airtime for the rate in word 6 of a TX descriptor. Its OFDM rates have the codes of the 802.11 SIGNAL
-// field.
+// Returns the airtime for the rate in word 6 of a TX descriptor. OFDM rates in this word have the codes of the 802.11
+// SIGNAL field.
 u32 airtime(u32 rate_word, std::size_t length)
 {
     constexpr u8 OFDM_CODES[8] = {6, 4, 2, 0, 7, 5, 3, 1};
@@ -221,8 +221,8 @@ struct DataPath::Impl {
     }
 
     // Returns the WTBL entry with the peer's address, or NOBODY. Several interfaces of ours may have an entry for the
-    // same peer. A connected one is preferred: before the association, the peer's record still names the BSS of the
-    // station that used the entry last.
+    // same peer. The entry of a connected peer is preferred: before the association, the peer's record still names the
+    // BSS of the station that used the entry last.
     u8 stationAt(const u8 *address, u32 bss, u32 own_mac = NO_OWN_MAC)
     {
         const auto &stations = chip.state.stations;
@@ -287,8 +287,8 @@ struct DataPath::Impl {
         const u32 tid = frame.flags & 1 ? bits(frame.txd[1], 21, 3) : priorityOf({frame.front, frame.front_length});
         return OF_STATION | u32(CATEGORY[tid]) << 8 | frame.sleeper;
     }
-    // returns a register with a bit for each station, which is set if the station's queue is empty. Each access
-    // category has four such registers
+    // returns a register with one bit for each of 32 stations, which is set if the station's queue is empty. Each
+    // access category has four such registers
     u32 readEmptyStationQueues(u32 stored, u32 word) const
     {
         for (const Held &frame : held)
@@ -311,10 +311,11 @@ struct DataPath::Impl {
             stored += queueOf(frame) == (OF_STATION | GROUP_QUEUE[band] << 8);
         return stored;
     }
-    // Returns the number of frames in the queue that the host has selected. Without "counts", returns the numbers of
-    // its last frame (upper half) and of its first frame (lower half). Tokens serve as frame numbers. Also copies the
-    // descriptor of the first frame to the address where the host reads it. The descriptor of frame number 0 is not
-    // copied, because its address is that of registers.
+    // Returns a value for the queue that the host has selected, or "stored" if the queue is empty. With "counts", this
+    // is the number of frames in the queue. Without "counts", it is the number of the last frame (upper half) and of
+    // the first frame (lower half). Tokens serve as frame numbers.
+    // Without "counts", also copies the descriptor of the first frame to the address where the host reads it. The
+    // descriptor of frame number 0 is not copied, because its address is that of registers.
     u32 readSelectedQueue(u32 stored, bool counts)
     {
         const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;
@@ -382,7 +383,7 @@ struct DataPath::Impl {
         return chip.firmware->asked.stations[sleeper].delivers >> category & 1 ? BY_PERIOD : BY_POLL;
     }
 
-    // Counts the frame as buffered for the station. False: too many frames are buffered already, and this one will be
+    // Counts the frame as buffered for the station. False: too many frames are buffered already, and this frame will be
     // dropped.
     bool bufferUntilAwake(Held &frame, u8 sleeper, Way way)
     {
@@ -424,7 +425,8 @@ struct DataPath::Impl {
         const bool triggers =
             !control && did && (frame[0] & 0x8C) == 0x88 && peer.triggers >> U_APSD_CATEGORY[tid & 7] & 1;
         const Way way = triggers || peer.delivers == ALL_CATEGORIES ? BY_PERIOD : BY_POLL;
-        if ((!control && !triggers) || its.granted[way]) // a repeated PS-Poll or trigger releases nothing more
+        // while frames are released but not transmitted yet, a further PS-Poll or trigger releases nothing
+        if ((!control && !triggers) || its.granted[way])
             return;
         const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
         its.granted[way] = u16(std::min<u32>(most, its.waiting[way]));
@@ -454,15 +456,15 @@ struct DataPath::Impl {
             frame);
     }
 
-    // True: a management frame or an EAPOL frame. These have queues of their own.
+    // True: a management frame or an 802.3 EAPOL frame. sendHeldFrames() transmits these frames before all others.
     static bool hasPriorityOverData(const Held &frame)
     {
         constexpr u32 EAPOL = 0x888E, MANAGEMENT = 4;
         return frame.flags & MANAGEMENT || (!(frame.flags & 1) && getNet16(frame.front + 12) == EAPOL);
     }
 
-    // Transmits all frames that may leave, in the order of their arrival. Management and EAPOL frames are first. A
-    // frame behind a closed transmit gate does not delay others.
+    // Transmits the frames that may leave, at most max_frames_at_once, in the order of their arrival. Management and
+    // EAPOL frames are first. A frame behind a closed transmit gate does not delay others.
     void sendHeldFrames()
     {
         const u32 born = life;
@@ -506,7 +508,7 @@ struct DataPath::Impl {
                   .group = bool(bits(frame.txd[2], 10, 1)),
                   .fragment = u8(bits(frame.txd[2], 14, 2)),
                   .token = frame.token};
-        // Descriptors of the fast path contain no queue. It follows from the user priority of the frame.
+        // Descriptors of the fast path contain no queue. The queue follows from the user priority of the frame.
         const std::span<const u8> front{frame.front, frame.front_length};
         sent.tid = sent.ethernet ? priorityOf(front) : u8(bits(frame.txd[1], 21, 3));
         if (sent.ethernet && !bits(frame.txd[1], 8, 5)) {
@@ -515,7 +517,7 @@ struct DataPath::Impl {
         }
         constexpr u8 probe_request = 0x40;
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
-        // off-channel for a scan: only probe requests are sent there
+        // during the off-channel period of a scan, only probe requests are sent
         const bool visits = chip.state.bands[frame.band].scanning && !searches;
         const auto &band = chip.firmware->asked.bands[frame.band];
         if (visits || !chip.mac->isTxGateOpen(frame.band, sent.queue) || !band.test.sends ||
@@ -604,7 +606,8 @@ struct DataPath::Impl {
         return stationRateWord(station);
     }
 
-    // Updates the station table and the MIB counters for a transmitted frame.
+    // Updates the station table and the MIB counters for a transmitted frame. For an 802.3 frame to a known station,
+    // also suggests a block-ack session to the host if this is due.
     void countSentFrame(Sent &sent, u32 length)
     {
         const u32 time = airtime(sent.rate, length);
@@ -639,7 +642,8 @@ struct DataPath::Impl {
         constexpr u64 soon = 10'000; // µs
         const Band &now = chip.state.bands[band];
         const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
-        // in test mode (action 6), the host switches the channel without setting this register
+        // In test mode, the host switches the channel without setting this register. The host reports the test mode
+        // with action 6 of the transmit power command (0x58).
         const auto &power = chip.firmware->asked.power;
         const auto test_mode_switch = power.find({6, 0});
         const bool is_test_mode = test_mode_switch != power.end() && test_mode_switch->second;
@@ -664,11 +668,11 @@ struct DataPath::Impl {
             u8 *entry = status + 4;
             const u32 to_mcu = bits(frame.txd[5], 9, 1), format = bits(frame.txd[5], 8, 1);
             put16(entry, rate | (frame.txd[2] >> 31) << 12 | format << 13 | to_mcu << 14 | 1u << 15);
-            entry[2] = NOISE & 0x80; // no error
+            entry[2] = NOISE & 0x80; // no error bit is set
             entry[3] = u8(frame.txd[5]);
             entry[4] = 0x80; // bit 7: the report is for the last MPDU of the transmission
             entry[5] = u8(bits(frame.txd[1], 21, 3) << 1 | bits(frame.txd[6], 0, 2) << 6);
-            put16(entry + 6, NOISE & 0xF); // antennas of the frame: any value
+            put16(entry + 6, NOISE & 0xF); // bits 0 to 3 are undefined, and the antennas in bits 4 to 15 are 0
             put16(entry + 8, out.air_us);
             entry[10] = 0;
             entry[11] = sent.station;
@@ -743,7 +747,7 @@ struct DataPath::Impl {
         const u8 *translated = nullptr;
     };
 
-    // Optional groups that follow an RX descriptor, in the order of lengthOf().
+    // Optional groups of fields that follow an RX descriptor. lengthOf() lists them in their order.
     static constexpr u32 HEADER = 8, UNREAD_16 = 1, UNREAD_8 = 2, VECTOR = 4;
     static u32 lengthOf(u32 groups)
     {
@@ -842,7 +846,7 @@ struct DataPath::Impl {
     }
 
     // Returns error bits for the RX descriptor. A protected frame must be encrypted with the key in its WTBL entry. If
-    // the entry has a key, all frames must be protected.
+    // the entry has a key, data and management frames must be protected.
     u32 findRxErrors(u32 station, bool sealed, bool may_be_sealed, const air::Key *key) const
     {
         if (station == NOBODY || !may_be_sealed)
@@ -858,8 +862,8 @@ struct DataPath::Impl {
         return key && key->isSameKeyAs(own) ? 0 : WRONG_KEY;
     }
 
-    // Passes an 802.11 data frame to the host as an 802.3 frame, and each subframe of an A-MSDU as one. False: the
-    // frame must stay in 802.11 form.
+    // Passes an 802.11 data frame to the host as an 802.3 frame, and each subframe of an A-MSDU as an 802.3 frame of
+    // its own. False: the frame must stay in 802.11 form.
     bool translate(u32 n, std::span<const u8> frame, Heard how, const Radio &radio)
     {
         const bool to_ds = frame[1] & 1, from_ds = frame[1] & 2, qos = frame[0] & 0x80;
@@ -867,8 +871,8 @@ struct DataPath::Impl {
         u8 header[HEADER_BYTES];
         std::fill_n(header, sizeof header, NOISE);
         std::copy_n(frame.begin(), 2, header);
-        // only with four addresses: in other frames, the transmitter is the source of the 802.3 frame, or the access
-        // point
+        // Only a frame with four addresses needs its transmitter here: in other frames, the transmitter is the source
+        // of the 802.3 frame, or the access point.
         if (to_ds && from_ds)
             std::copy_n(frame.begin() + 10, 6, header + 2);
         std::copy_n(frame.begin() + 22, 2, header + 8);

@@ -11,11 +11,11 @@ namespace chip {
 struct Radio {
     u8 band = 0;
     u8 mode = 1; // 0 CCK, 1 OFDM, 2 HT mixed, 3 HT greenfield, 4 VHT
-    u8 mcs = 0;  // MCS of one stream: 0 to 7 for HT, 0 to 9 for VHT
+    u8 mcs = 0;  // CCK and OFDM: index of the rate; HT and VHT: MCS of one stream, 0 to 7 or 0 to 9
     u8 streams = 1;
-    u8 bandwidth = 0; // 0 to 3: 20 to 160 MHz
+    u8 bandwidth = 0; // 0: 20 MHz, 1: 40 MHz, 2: 80 MHz, 3: 160 MHz
     bool short_gi = false, ldpc = false, stbc = false;
-    std::array<s8, 4> dbm{-50, -50, -50, -50}; // signal strength at each receive chain
+    std::array<s8, 4> dbm{-50, -50, -50, -50}; // signal strength at each receive chain in dBm
     bool fcs_error = false;
     u32 errors = 0;                // error bits for the RX descriptor (word 2, bits 18 to 23)
     const air::Key *key = nullptr; // key of a protected frame. Null: no entry of the station table has this key
@@ -41,10 +41,10 @@ struct Sent {
     u8 bss;        // BSS in the TXP, the record behind the TX descriptor
     bool ethernet; // true: an 802.3 frame, for which the chip builds the 802.11 header
     bool management;
-    bool clear; // true: the frame must not be encrypted
+    bool clear; // true: the TXP forbids the encryption of the frame. Only applies to 802.3 frames
     bool no_ack, group;
-    bool more;   // true: further frames are buffered for the receiver, which is in power save
-    u8 fragment; // FRAG field of the TX descriptor: position of the fragment in its frame
+    bool more;   // true: further frames are buffered for the receiver
+    u8 fragment; // position of a fragment in its frame: 0 not fragmented, 1 first, 2 middle, 3 last
     u8 tid;
     u16 sequence; // sequence number that the chip gives to an 802.3 frame. An 802.11 frame already contains its own
     // Transmit rate in the format of word 6 of the TX descriptor: the rate code is in bits 16 to 27. If the descriptor
@@ -53,8 +53,8 @@ struct Sent {
     u32 rate;
     u16 token;
     FrameProtection guard;
-    Asked::Key key; // key in the receiver's WTBL entry
-    u64 number;     // packet number under this key
+    Asked::Key key; // key in the receiver's WTBL entry. It is empty if the frame is not protected
+    u64 number;     // packet number under this key, or 0 if the frame is not protected
 };
 
 class DataPath {
@@ -72,19 +72,24 @@ class DataPath {
     // --- stations in power save --------------------------------------------------------------------------
     // The chip buffers frames for these stations. A PS-Poll releases one frame. A U-APSD trigger releases frames of the
     // delivery-enabled access categories. When the station wakes up, all its frames leave. Group frames are buffered
-    // while a station of their BSS is in power save, until a DTIM beacon was sent. They belong to the WTBL entry for
-    // the BSS's group frames.
+    // while a station of their BSS is in power save, until a DTIM beacon was sent. In the functions below, the WTBL
+    // entry for the BSS's group frames then stands for a station.
     //
     // isSetInTim() is true if the TIM announces frames for the station. Frames of delivery-enabled access categories
     // count only if all categories are delivery-enabled.
     bool isSetInTim(u32 station) const;
     void releaseBufferedFrames(u32 station);
-    void dropStationFrames(u32 station); // call it when the station is removed
+    // drops the frames for a station. Call it when the station's WTBL entry is reset
+    void dropStationFrames(u32 station);
 
     // --- receive path ------------------------------------------------------------------------------------
     // Receives an 802.11 frame n times, with increasing sequence numbers. The host gets data frames of a known station
-    // as 802.3 frames, and all others unchanged. The padding and the optional groups of the RX descriptor vary from
-    // frame to frame.
+    // as 802.3 frames, and all other frames in 802.11 form. Some data frames of known stations also stay in 802.11
+    // form: null data, later fragments, EAPOL, WAPI and TDLS frames, frames with a wrong key or cipher, and frames of a
+    // station without header translation. Unicast frames to other receivers are dropped, unless a test mode function
+    // permits them.
+    //
+    // The padding and the optional groups of the RX descriptor vary from frame to frame.
     void receiveFromAir(u32 n, std::span<const u8> frame, const Radio & = {});
     // Passes an 802.3 frame to the host like the data frame of a station, without any check of the sender.
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});
@@ -93,8 +98,8 @@ class DataPath {
     // To send a buffer with an RX descriptor of its own, a test calls Chip::sendToHost.
 
     // --- observation by tests ----------------------------------------------------------------------------
-    // Called for each transmitted frame. The bytes are valid only during the call. Without this function, the frames
-    // are stored in "sent".
+    // Called for each frame from the host that the chip has transmitted. The bytes are valid only during the call.
+    // Without this function, the frames are stored in "sent".
     std::function<void(const Sent &, std::span<const u8> frame)> onAir;
     struct Kept : Sent {
         std::vector<u8> frame;
@@ -102,7 +107,8 @@ class DataPath {
     std::vector<Kept> sent;
 
     struct Counters {
-        u64 taken, sent, refused; // frames from the host. For each refused frame, Chip::violations has the reason
+        // numbers of frames from the host. For each refused frame, Chip::violations has the reason
+        u64 taken, sent, refused;
         u64 tokens_returned, token_events;
         u64 up;
     } counters{};

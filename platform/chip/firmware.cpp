@@ -10,7 +10,7 @@ namespace chip {
 namespace {
 
 constexpr u64 kThinking = 30; // µs from a command to its response
-constexpr u8 kOfValue = 0x80; // flag in the event id of a response that has more than a generic result
+constexpr u8 kOfValue = 0x80; // flag in the extended event id of a response that has more than a generic result
 
 constexpr const std::span<const Operation> *kGroups[] = {&kRecords,     &kStationTable, &kRadio,        &kRegisters,
                                                          &kCalibration, &kBeamforming,  &kMiscellaneous};
@@ -34,8 +34,8 @@ u8 replyEventId(u8 cid)
 
 bool served(Cores cores, Core core) { return cores == Cores::Both || (cores == Cores::CR4) == (core == Core::CR4); }
 
-// True: an LED command that expects no response. The driver's last LED command often arrives when the firmware has
-// already stopped, and is no error then.
+// True: an LED command that expects no response. Such a command is no error if no firmware runs: the driver's last LED
+// command often arrives when the firmware has already stopped.
 bool isLateLedCommand(const Command &command)
 {
     return command.cid == kExtended && command.ext == 0x17 && !command.waits();
@@ -138,7 +138,7 @@ void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &
 
     const Operation *operation = findOperation(command);
     const bool echoes = operation && operation->echoes && command.core == Core::N9;
-    // event id of the response; 0: generic result
+    // extended event id of the response; 0: generic result
     const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0};
     Event event{.eid = replyEventId(command.cid),
                 .ext = manner.event.value_or(usual),
@@ -159,7 +159,7 @@ void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &
     if (manner.length)
         payload.resize(*manner.length, kUnsetByte);
 
-    // When the first interface comes up, the driver sends some 450 airtime commands that are all alike. A test that
+    // When the first interface comes up, the driver sends about 450 airtime commands that are all alike. A test that
     // drops the response to each command in turn needs only a few of them, so three of each kind are counted.
     const bool is_airtime = command.ext == 0x36 || command.ext == 0x4A || command.ext == 0x4B;
     const bool counts = !is_airtime || ++alike[command.ext] <= 3;

@@ -21,10 +21,10 @@ namespace chip {
 
 // Changes how the firmware handles and answers one kind of command, for a test.
 struct ReplyQuirk {
-    u32 times = 0xFFFFFFFF;    // number of commands to which this applies
+    u32 times = 0xFFFFFFFF;    // number of commands to which the quirk applies
     bool mute = false;         // true: the command is carried out, but gets no response
     u64 late_us = 0;           // additional delay of the response in µs
-    std::optional<u32> status; // the command is not carried out, and the response has this status
+    std::optional<u32> status; // if set: the command is not carried out, and the response has this status
     std::optional<u16> length; // length of the response's payload, which is cut or filled up with kUnsetByte
     std::optional<u8> event;   // extended id of the response's event
     bool brief = false;        // true: the response is event 1, which has only the status and the command's id
@@ -35,7 +35,7 @@ class Firmware {
     explicit Firmware(Chip &);
     ~Firmware();
 
-    // Accepts a whole packet from the command or the download ring. It begins with the hardware descriptor.
+    // Accepts a whole packet from the command or the download ring. The packet begins with the hardware descriptor.
     void receiveFromHost(Down ring, std::span<const u8> packet);
     void reset(); // restarts the ROM code, after a reset by the watchdog or a restart command
 
@@ -43,36 +43,43 @@ class Firmware {
     std::vector<std::string> refusals;            // refused commands and malformed packets, with the reason
     std::function<void(const Command &)> watcher; // called for every command before it is carried out
     Beacons beacons;
-    Asked asked;               // settings from the host that are not in Chip::state
-    std::map<u16, Block> last; // payload of the newest command of each kind; the key is id(cid, ext)
+    Asked asked; // settings from the host that are not in Chip::state
+    // payload of the newest command of each kind, except for pieces of firmware images. The key is id(cid, ext)
+    std::map<u16, Block> last;
 
-    // Values that the firmware measures. Tests change them.
+    // Values that the firmware reports to the host. Tests set them.
     s32 temperature = 40;
     bool external_amplifiers = true;
     std::array<u32, 6> captured{};                // addresses of the samples that a capture has stored
-    std::array<std::array<u32, 4>, 32> waiting{}; // packets in the queues of each BSS: BK, BE, VI, VO
+    std::array<std::array<u32, 4>, 32> waiting{}; // number of packets in the queues of each BSS: BK, BE, VI, VO
 
     // Events that the firmware sends without a command.
     void sendLogText(const std::string &, Core = Core::N9);
     void sendAssertionText(const std::string &); // sends one line of the text that follows a failed assertion
     void reportBeaconLoss(const Address &, u8 reason);
-    void changeTemperature(s32 degrees); // also reports a temperature that crosses a level of the thermal protection
-    void reportRecalibration();          // reports that the temperature has changed too much for the last calibration
+    // also reports to the host if the temperature crosses a level of the thermal protection
+    void changeTemperature(s32 degrees);
+    void reportRecalibration(); // reports that the temperature has changed too much for the last calibration
     void reportThroughputBurst(u8 state);
     void radar(u8 detector);
-    void detectRadar(u8 channel);         // reports radar on the channel, if a running detector covers it
-    bool hasDetectorOn(u8 channel) const; // true: a running detector covers the channel, and its radio is on
+    // Reports radar on the channel, if a running detector covers it. The bands on this channel then send no data until
+    // the host permits it.
+    void detectRadar(u8 channel);
+    bool hasDetectorOn(u8 channel) const; // true: a running detector covers the channel, and the 5 GHz radio is on
     void reportCacEnd(u8 detector);       // reports that the CAC (channel availability check) has ended without radar
-    // suggests a block-ack session to the host, at most once per interval and only if the host has enabled this
+    // Suggests a block-ack session for the station's TID to the host, if the host has enabled such suggestions and the
+    // TID has no session. Suggests it at most once per interval.
     void suggestBlockAckIfDue(u8 station, u8 tid);
     void reportPowerTable(std::span<const u8> bands); // reports the power compensation of both bands, 196 bytes each
     void reportQam256Support(u8 station, bool supported);
 
     void setReplyQuirk(u8 cid, u8 ext, const ReplyQuirk &manner) { quirks[id(cid, ext)] = manner; }
     void setReplyQuirk(u8 ext, const ReplyQuirk &manner) { setReplyQuirk(kExtended, ext, manner); }
-    // Drops the response to the n-th command from now on that expects one. 1 is the next such command.
+    // Drops the response to the n-th command from now on that expects one. 1 is the next such command. Commands that
+    // commands_with_reply leaves out don't count here either.
     void dropNthReply(u64 n) { mute_in = n; }
-    // commands so far that expected a response. Of each kind of airtime command, only the first three count
+    // Number of commands so far that expected a response. Of the airtime commands 0x36, 0x4A and 0x4B, only the first
+    // three of each count after a restart of the firmware.
     u64 commands_with_reply = 0;
     bool running() const { return rom.running(); }
     static constexpr u16 id(u8 cid, u8 ext) { return static_cast<u16>(cid << 8 | ext); }
@@ -81,12 +88,13 @@ class Firmware {
     // Sends an event that is not the response to a command.
     void report(u8 ext, std::span<const u8> payload, Core from = Core::N9);
     void recordRefusal(const std::string &why) { refusals.push_back(why); }
-    void scheduleAction(u64 us, std::function<void()>); // drops the action if the firmware restarts before
+    // runs the action after "us" microseconds, unless the firmware restarts before
+    void scheduleAction(u64 us, std::function<void()>);
 
     Chip &chip;
 
   private:
-    struct ChannelListeners { // radar detectors and bands that cover a channel
+    struct ChannelListeners { // which running radar detectors and which bands cover a channel
         std::array<bool, 2> detectors, bands;
     };
     ChannelListeners listenersOn(u8 channel) const;
@@ -98,7 +106,7 @@ class Firmware {
     Probe probe;
     std::map<u16, ReplyQuirk> quirks;
     u64 mute_in = 0;
-    u64 life = 0; // number of restarts so far
+    u64 life = 0; // number of starts of the ROM code so far
     std::map<u8, u32> alike;
 };
 

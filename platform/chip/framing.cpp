@@ -11,8 +11,9 @@ namespace {
 constexpr std::size_t kDescriptor = 32, kHeaders = 64;
 
 struct Marks {
-    u32 queue, format; // queue: port and queue bits in word 0 of the hardware descriptor; format: its word 1
-    u16 port_queue;    // port and queue in the command header
+    // queue: port and queue bits in word 0 of the hardware descriptor; format: word 1 of this descriptor
+    u32 queue, format;
+    u16 port_queue; // port and queue in the command header
 };
 constexpr Marks kCommand{0x80000000, 0x0200A000, 0x8000};
 constexpr Marks kImage{0xF8000000, 0x0300A000, 0xF800};
@@ -68,8 +69,8 @@ std::string parseCommand(View packet, Command &command)
     if (packet.byte(40) != 0 || !isAllZero(packet.from(44, 20)))
         return "reserved bytes are set";
 
-    // An extended command with a sequence number must also have the flag that requests a response. Other commands never
-    // have this flag.
+    // An extended command with a sequence number must also have the flag that requests a response. A command that is
+    // not extended must not have this flag.
     const u8 wants_answer = packet.byte(43);
     if (command.cid == kExtended ? wants_answer > 1 || (command.waits() && !wants_answer) : wants_answer != 0)
         return formatText("answer flag %u with sequence number %u", wants_answer, command.seq);

@@ -21,8 +21,8 @@ constexpr u8 TX_FREE = 6; // type of a buffer that returns tokens to the host
 constexpr u32 PACKET_LIMIT = 0x8000; // longest packet that fits into the chip's packet memory
 constexpr u32 BURST = 32;            // limit of descriptors that the chip reads from a TX ring without a pause
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
-// Each time after this number of finished descriptors, an additional interrupt without work follows. The second
-// constant is its delay.
+// Sometimes the chip raises an additional interrupt without work: once for this number of finished descriptors, and
+// with this delay.
 constexpr u32 EMPTY_TELLING = 1021, EMPTY_AFTER_US = 100;
 
 // A DMA descriptor in the host's memory: four little-endian words.
@@ -62,8 +62,8 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
         chip.onWrite(ring.base + RING_BASE, [this, &ring](u32, u32 written) {
             ring.broken = false;
             ring.length = 0;
-            // A new address means that the host has set up its rings again. The frames and tokens that the chip still
-            // has belong to the old rings, and are dropped.
+            // A new base address of a data ring means that the host has set up its rings again. The frames and tokens
+            // that the chip still has belong to the old rings, and are dropped.
             if (&ring <= &down[1]) {
                 chip.data->reset();
                 dropTokenEvents();
@@ -138,7 +138,7 @@ std::size_t HostDma::waiting(Up ring) const { return up[u32(ring)].waiting.size(
 bool HostDma::isTxRingIdle(Down ring) const { return !hasNewDescriptors(down[u32(ring)]); }
 
 // Returns the DMA configuration with its busy bits. A direction is busy while its event is pending, also after the host
-// has switched it off.
+// has switched it off, and while a test has stalled it.
 u32 HostDma::readDmaConfig(u32 stored) const
 {
     if (kern::event_pending(tx_event) || chip.settings.tx_stalled)
@@ -170,8 +170,8 @@ void HostDma::scheduleVisit(kern::Event &event, u64 us)
         kern::schedule_event_in(event, us);
 }
 
-// Raises the interrupt of a ring for a finished descriptor. Sometimes raises it once more, when the host has already
-// handled the descriptor: the hardware does not guarantee that there is work behind each interrupt.
+// Raises the interrupt of a ring for a finished descriptor. Sometimes raises it a second time, when the host has
+// probably handled the descriptor: the hardware does not guarantee that there is work behind each interrupt.
 void HostDma::raiseDoneInterrupt(const Ring &ring)
 {
     const u32 late_us = chip.settings.extra_delay_us / 8;
@@ -287,8 +287,8 @@ bool HostDma::deliverWaitingBuffers(RxRing &ring)
     return true;
 }
 
-// Writes a buffer to as many slots as it needs. False: there are too few free slots, and nothing was written, or the
-// ring does not work.
+// Writes a buffer to as many slots as it needs. False: there are too few free slots, RX DMA is off, paused or stalled,
+// or an error has stopped the ring.
 bool HostDma::fillSlots(RxRing &ring, std::span<const u8> buffer)
 {
     if (is_held || ring.broken || chip.settings.rx_stalled || !(chip.peek(CONFIG) & RX_ON))

@@ -1,4 +1,4 @@
-// DMA engine of the chip. Reads packets from the TX rings, and writes buffers to the RX rings.
+// DMA engine of the chip. Reads packets from the TX rings in the host's memory, and writes buffers to the RX rings.
 #pragma once
 
 #include "platform/chip/chip.h"
@@ -15,13 +15,14 @@ class HostDma {
     ~HostDma();
 
     void sendToHost(Up, std::span<const u8> buffer, bool must_arrive);
-    bool canReadHostMemory() const; // true: TX DMA is enabled and not paused
-    void setEnginesPaused(bool);    // pauses both directions during an error recovery
+    bool canReadHostMemory() const; // true: TX DMA is enabled and not paused, and the card is present
+    void setEnginesPaused(bool);    // pauses or resumes both directions, for an error recovery
     bool held() const { return is_held; }
     void stopEngines();        // call it when the card is removed
     void dropWaitingBuffers(); // drops buffers that wait for a free RX slot, after a reset of the processors
     std::size_t waiting(Up) const;
-    bool isTxRingIdle(Down) const; // true: the chip has read everything that the host put into the ring
+    // true: the chip has read everything that the host put into the ring, or an error has stopped the ring
+    bool isTxRingIdle(Down) const;
 
   private:
     struct Ring {

@@ -19,8 +19,8 @@ constexpr Section kCr4{0x00200000, 0x52, 0x02, "202503141202C"};
 
 std::span<const u8> bytes(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
-// Returns a section with pseudo-random bytes, which depend on the seed. It begins with the revision and ends with its
-// CRC-32.
+// Returns a section with pseudo-random bytes, which depend on the seed. The section begins with the revision and ends
+// with the CRC-32 of its other bytes.
 Block filled(std::size_t length, u32 seed, u8 revision = 0)
 {
     Block section(length);

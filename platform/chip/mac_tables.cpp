@@ -66,7 +66,8 @@ MacTables::MacTables(Chip &c) : chip(c)
     for (u32 band = 0; band < 2; band++)
         for (const u32 counter : {OTHERS_AIRTIME + 4 * band, PREAMBLES + PHY_SIZE * band, FRAMES + PHY_SIZE * band})
             chip.poke(counter, anyStart(counter));
-    // Flushes and resets end at once: the host reads their bits as 0.
+    // Flushes and resets end at once: the host reads their bits as 0. In the status registers, a written 1 clears the
+    // bit.
     for (u32 queue = 0x20D20; queue <= 0x20D3C; queue += 4)
         chip.onWrite(queue, [](u32, u32) { return 0u; });
     chip.onWrite(0x20C04, [](u32, u32) { return 0u; });
@@ -105,8 +106,8 @@ MacTables::MacTables(Chip &c) : chip(c)
         return written;
     });
 
-    // Table with the addresses of repeater clients. Bits 24 to 29 select an address. Bit 16 is cleared when the host
-    // can read this address.
+    // Table with the addresses of repeater clients and of their root access points. Bits 24 to 29 select an address.
+    // Bit 16 is cleared when the host can read this address.
     chip.onWrite(ADDRESS_ACCESS, [this](u32, u32 written) {
         if (written & 1u << 16)
             chip.scheduleAction(1, [this, written] {
@@ -211,7 +212,7 @@ u32 MacTables::rateWidthOfBand(u32 band) const
 
 u32 MacTables::stationRateWord(u32 entry)
 {
-    // VHT MCS 9 does not exist at 20 MHz, except with this number of streams
+    // VHT MCS 9 exists at 20 MHz only with this number of streams
     constexpr u32 vht = 4, best_mcs = 9, not_at_20_mhz = 3;
     const u32 own_mac = chip.state.stations[entry].own_mac;
     const u32 band = own_mac < chip.state.own_macs.size() ? chip.state.own_macs[own_mac].band : 0;

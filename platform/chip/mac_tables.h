@@ -16,11 +16,12 @@ struct MacTables {
     u32 &wtbl(u32 entry, u32 word);
     u32 wtblField(u32 entry, u32 word, u32 lowest_bit, u32 bits);
     void setWtblField(u32 entry, u32 word, u32 lowest_bit, u32 bits, u32 value);
-    void resetWtblEntry(u32 entry); // clears all words and the counters of the entry
+    // clears all words of the entry and its counters. Entry 0 keeps its counters: they are the sum of all stations
+    void resetWtblEntry(u32 entry);
     void setWtblAddress(u32 entry, const Address &);
     Address readWtblAddress(u32 entry);
 
-    // Values in a station's entry that the chip updates while the station is connected.
+    // Values of a station that the chip updates when it receives or transmits frames.
     void storeRssi(u32 entry, const std::array<s8, 4> &dbm);
     // Sets or clears the station's bit in the registers from 0x8360 on. A set bit tells the host that the chip holds
     // back the station's queues, because the station is in power save.
@@ -31,20 +32,21 @@ struct MacTables {
     struct TxCount {
         u32 frames, failed, at_band_width;
     };
-    // counts since the host last read them. Entry 0 has the sum of all stations
+    // Numbers of transmitted frames since the host last read them. Entry 0 has the sum of all stations.
     std::array<TxCount, WTBL_ENTRIES> tx_counts{};
-    TxCount readAndClearTxCount(u32 entry); // returns the counts from before the call
+    TxCount readAndClearTxCount(u32 entry); // clears the numbers of an entry, and returns their previous values
     // Returns the transmit rate for a station as in word 6 of a TX descriptor: the first rate in its entry, but no
     // wider than its band is now.
     u32 stationRateWord(u32 entry);
     u32 rateWidthOfBand(u32 band) const; // returns the band's width as rates code it: 80 + 80 MHz count as 160 MHz
     u64 advancePacketNumber(u32 entry);  // returns the packet number for the next frame
-    void resetPacketNumber(u32 entry);   // call it when the station gets a new key
+    // sets the packet number to 0. Call it when the station gets a new key, except for a WEP key
+    void resetPacketNumber(u32 entry);
     bool dozes(u32 entry) { return wtblField(entry, 3, 30, 1); }
     void setDozes(u32 entry, bool dozes) { setWtblField(entry, 3, 30, 1, dozes); }
 
     // Counters of a band. The offset is the position in the band's register block, which begins at 0x24800 or 0x24A00.
-    // A read clears these counters.
+    // If the host reads a counter, its value is cleared.
     void addToMibCounter(u32 band, u32 offset, u32 amount);
     void countPreambleAndFrame(u32 band); // counts a received preamble and its frame
 

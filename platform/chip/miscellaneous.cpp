@@ -23,8 +23,9 @@ Reply checkKeyCommand(Firmware &fw, const Command &command)
     return own(unsetBytes(12).word(0, command.byte(2)).word(4, 0));
 }
 
-// Reports how many frames were transmitted to a station and how many of them failed, since the last such command.
-// Station 0 stands for all stations together. Their sum is counted separately.
+// Flag 1 requests how many frames were transmitted to a station since the last such request, and how many of them
+// failed. Flag 4 requests the station's current transmit rate. Station 0 stands for all stations together: their sum is
+// counted separately.
 Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
 {
     const u32 fields = command.word(0);
@@ -47,8 +48,8 @@ Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
     return own(answer);
 }
 
-// Stores an airtime setting. The response to 0x38 repeats the whole command. Other responses have its first word and a
-// status.
+// Stores an airtime setting. The response to 0x38 repeats the whole command. The responses to other commands contain
+// the first word of the command and a status.
 Reply handleAirtimeCommand(Firmware &fw, const Command &command)
 {
     fw.asked.airtime[{command.ext, command.word(0)}] = Block(command.payload);
@@ -65,7 +66,8 @@ Reply handleAirtimeCommand(Firmware &fw, const Command &command)
     return own(answer);
 }
 
-// Adds a station to a multicast group. The CR4 sends frames of this group to each member as unicast.
+// Adds a station to a multicast group, or creates the group without a station. The model only stores this, while the
+// real CR4 sends frames of the group to each member as unicast.
 Reply addMulticastMember(Firmware &fw, const Command &command)
 {
     if (command.byte(8) > 1)
@@ -120,7 +122,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x36, .length = {20}, .run = handleAirtimeCommand},
     {.ext = 0x37, .length = {288}, .run = handleAirtimeCommand},
     {.ext = 0x38, .length = {40}, .run = handleAirtimeCommand},
-    {.ext = 0x41, .length = {8}}, // settings of the error detection
+    {.ext = 0x41, .length = {8}}, // general tests: detection and power saving
     {.ext = 0x4A, .length = {68}, .run = handleAirtimeCommand},
     {.ext = 0x4B, .length = {100}, .run = handleAirtimeCommand},
     {.ext = 0x4C, .length = {2}},

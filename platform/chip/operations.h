@@ -1,5 +1,5 @@
-// Commands that the running firmware accepts. Each source file of the firmware model has a table with the commands of
-// its topic.
+// Commands that the running firmware accepts. Each source file with firmware commands has a table of them, for example
+// kRadio in radio.cpp.
 #pragma once
 
 #include "platform/chip/firmware.h"

@@ -1,5 +1,5 @@
-// Debug interfaces of the chip's processors: the N9's debug probe and the CR4's mailbox. The host uses them when it
-// suspects that the firmware hangs.
+// Debug interfaces of the chip's processors: the N9's debug probe and the CR4's mailbox. The host uses them to see what
+// a processor does, even if its firmware hangs.
 #pragma once
 
 #include "platform/kernel/types.h"

@@ -92,7 +92,7 @@ Reply setAntennaPath(Firmware &fw, const Command &command)
 }
 
 // --- queues and timing -----------------------------------------------------------------------------------
-// These commands also write their settings to the MAC registers, where the host can read them.
+// These commands also write some of their settings to MAC registers, where the host can read them.
 
 void updateTxopRegister(Chip &chip, u32 queue, u16 txop) // only WMM sets 0 and 1 have registers
 {
@@ -247,7 +247,7 @@ Reply readMacInformation(Firmware &fw, const Command &command)
 // --- beacons and radar -------------------------------------------------------------------------------------
 
 // Returns what is wrong with a beacon template, or nullptr. The command has the offsets of the TIM and of the channel
-// switch element in the template, and these elements must be there.
+// switch element in the template. The TIM must be there, and during a countdown also the channel switch element.
 const char *findBeaconError(const Command &command, View frame)
 {
     constexpr u8 kTim = 5, kChannelSwitch = 37, kQueues[] = {18, 22};
@@ -322,8 +322,8 @@ Reply setRepeaterAddresses(Firmware &fw, const Command &command)
     return {};
 }
 
-// Switches the translation of received frames to 802.3 on or off, or changes the list of EtherTypes that stay in 802.11
-// frames.
+// Stores whether the host wants received data as 802.3 frames, or changes the list of EtherTypes that shall stay in
+// 802.11 frames. The data path uses neither of these settings.
 Reply setHeaderTranslation(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)

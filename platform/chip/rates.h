@@ -1,5 +1,5 @@
-// Selects a station's transmit rates, as the firmware's rate adaptation does. Words 6 to 8 of the station's WTBL entry
-// contain them.
+// Selects a station's transmit rates, as the firmware's rate adaptation does. The rates are in words 6 to 8 of the
+// station's WTBL entry.
 #pragma once
 
 #include "platform/chip/bytes.h"

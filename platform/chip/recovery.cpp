@@ -15,7 +15,7 @@ struct Row {
     u32 after_us;
 };
 // The answer that the host must give to each event, and the event that follows after a delay. After Stop, the host
-// waits 100 ms with its register accesses blocked. An interrupt would end this wait early, so the next event follows
+// blocks its register accesses for 100 ms, and an interrupt would unblock them too early. So the next event follows
 // after 110 ms.
 constexpr Row ROWS[] = {
     {Recovery::Stop, 1, Recovery::Reinit, 110'000},

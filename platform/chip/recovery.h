@@ -1,5 +1,5 @@
-// Recovery from an error inside the chip, which a test starts. Chip and host go through its steps together: the chip
-// sends an event for each step, and waits for the host's answer.
+// Simulates the recovery from an error inside the chip. A test starts the recovery. The chip sends an event for each
+// step, and waits for the host's answer before the next step.
 #pragma once
 
 #include "platform/chip/chip.h"
@@ -17,7 +17,8 @@ class Recovery {
     bool running() const { return event != None; }
     Event last() const { return event; } // the event that was sent last, or None if no recovery is running
 
-    Event silent_after = None; // the chip sends nothing more after the host's answer to this event
+    // the chip sends nothing more after the host's answer to this event. None: the recovery runs to its end
+    Event silent_after = None;
 
   private:
     void notifyHost(Event);

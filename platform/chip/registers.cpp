@@ -18,7 +18,7 @@ Reply accessEfuseBlock(Firmware &fw, const Command &command)
     std::copy_n(command.payload.begin() + 8, data.size(), data.begin());
     const bool valid = command.sets() ? fw.chip.efuse->write(address, data) : fw.chip.efuse->read(address, data);
     if (!valid)
-        data.fill(0xFF); // without a valid block, the data has no meaning
+        data.fill(0xFF); // the eFuse has no such block, or no space for it, so the data has no meaning
     return own(unsetBytes(24).word(0, address).word(4, valid).overwriteBytes(8, data));
 }
 
@@ -27,7 +27,8 @@ Reply countFreeBlocks(Firmware &fw, const Command &)
     return own(unsetBytes(8).word(4, fw.chip.efuse->countFreeBlocks()));
 }
 
-// Reads or writes an RF register. These registers have no address: they are selected by part and offset.
+// Reads or writes an RF register. An RF register has no address: the command selects the register by RF part and
+// offset.
 Reply accessRfRegister(Firmware &fw, const Command &command)
 {
     u32 &value = fw.asked.rf_registers[{command.word(0), command.word(4)}];
@@ -37,7 +38,7 @@ Reply accessRfRegister(Firmware &fw, const Command &command)
 }
 
 // Reads or writes a list of registers. Each entry has kind, address and value. Kind 0 is a register of the MAC. Kind 1
-// is an RF register, whose part is in the bits from 8 on.
+// is an RF register, whose RF part is in the bits of "kind" from 8 on.
 Reply accessRegisters(Firmware &fw, const Command &command)
 {
     Block answer = unsetBytes(20);
@@ -56,7 +57,7 @@ Reply accessRegisters(Firmware &fw, const Command &command)
         }
         answer.append(Block(12).word(0, kind).word(4, address).word(8, value));
     }
-    return own(command.sets() ? unsetBytes(32).word(20, 0) : answer); // word 20: success
+    return own(command.sets() ? unsetBytes(32).word(20, 0) : answer); // the word at offset 20 is the status; 0: success
 }
 
 Reply dumpMemory(Firmware &fw, const Command &command)
@@ -73,7 +74,8 @@ Reply readVersions(Firmware &, const Command &)
     return own(unsetBytes(28).overwriteBytes(0, std::span(reinterpret_cast<const u8 *>(kText.data()), 28)));
 }
 
-// Selects where the firmware gets its calibration and power tables from: the eFuse, or the data in this command.
+// Selects where the firmware gets its calibration and power tables from: the eFuse, or the data in this command. The
+// model only stores the data.
 Reply setEfuseBufferMode(Firmware &fw, const Command &command)
 {
     const u16 length = command.half(2);

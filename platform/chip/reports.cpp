@@ -24,8 +24,9 @@ void Firmware::reportBeaconLoss(const Address &own_mac, u8 reason)
     report(kBeaconLost, Block(own_mac).append(Block{reason}));
 }
 
-// The host has set three temperature levels, and gets a report when one is crossed. Above the first, the chip transmits
-// less. Below the second, it transmits normally again. At the third, its radio goes off (reason 2).
+// The host has set three temperature levels. The model only reports that the temperature has reached a level: the one
+// from which the chip transmits less (reason 0), the one below which it transmits normally again (reason 1), or the one
+// at which it switches its radio off (reason 2).
 void Firmware::changeTemperature(s32 degrees)
 {
     const s32 before = temperature;
@@ -50,8 +51,8 @@ void Firmware::reportThroughputBurst(u8 state) { report(kBurst, Block{state}); }
 void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
 
 // Returns which running radar detectors and which bands cover the channel. Detector 0 belongs to band 0. Detector 1
-// belongs to band 1 and to the second receive path, which can listen on another channel. It also covers the upper half
-// of band 0's channel, from 160 MHz on.
+// belongs to band 1 and to the second receive path, which can listen on another channel. If band 0 has 160 or 80 + 80
+// MHz, detector 1 also covers the upper half of its channel.
 Firmware::ChannelListeners Firmware::listenersOn(u8 channel) const
 {
     constexpr u8 WIDTH_80 = 2, WIDTH_160 = 3;

@@ -128,7 +128,7 @@ Block Rom::finishPatch()
     return status(0);
 }
 
-// Starts a processor. Option 1 starts the N9, which has two sections. Option 4 starts the CR4, which has one.
+// Starts a processor. Option 1 starts the N9, which has two sections. Option 4 starts the CR4, which has one section.
 Block Rom::startProcessor(const Command &command)
 {
     const u32 option = command.word(0), address = command.word(4);
@@ -165,7 +165,7 @@ Block Rom::startProcessor(const Command &command)
     return status(0);
 }
 
-// Reads or writes a word at an address of the chip's processors, for a host without a remap window.
+// Reads or writes a word at an address of the chip's processors.
 Block Rom::accessMemoryWord(const Command &command) const
 {
     const u32 address = command.word(4);

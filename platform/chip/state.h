@@ -30,9 +30,9 @@ struct Station {
     bool connected;
     Address address;
     u8 bss;            // index in State::bsses
-    u8 own_mac;        // index in State::own_macs; 15: none
-    bool untranslated; // true: the host receives its data as 802.11 frames, not as 802.3 frames
-    bool unreceived;   // true: the chip drops its frames, because RCA2 or RV is not set in its WTBL entry
+    u8 own_mac;        // index in State::own_macs; 14: entry for a root access point's group frames; 15: none
+    bool untranslated; // true: the host receives the station's data as 802.11 frames, not as 802.3 frames
+    bool unreceived;   // true: the chip drops frames from the station, because RCA2 or RV is not set in the WTBL entry
     u16 aid;
     bool qos;
 };

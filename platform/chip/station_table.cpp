@@ -16,7 +16,8 @@ constexpr u8 kResetAndSet = 1, kSet = 2, kQuery = 3, kResetAll = 4;
 enum Tag : u8 { Generic, Receive, HeaderTranslation = 6, SecurityKey, BlockAck, RawWord = 14, Dump };
 constexpr u16 kLengths[] = {20, 12, 8, 8, 8, 8, 8, 44, 28, 8, 8, 8, 12, 8, 16, 260, 8};
 
-// Position of an element's byte in the WTBL entry.
+// A byte of an element, and the field of the WTBL entry that stores the byte. at: offset of the byte in the element.
+// word, lowest_bit and bits: position of the field in the entry.
 struct Field {
     u8 tag, at;
     u8 word, lowest_bit, bits;
@@ -75,7 +76,7 @@ struct Entry {
         }
         asked.key = {.algorithm = e.byte(7), .id = e.byte(8), .length = length};
         std::copy_n(e.begin() + 12, length, asked.key.bytes.begin());
-        constexpr u8 kWep40 = 1, kWep104 = 5; // the same WEP key is in many entries, so the packet number goes on
+        constexpr u8 kWep40 = 1, kWep104 = 5; // the same WEP key is in many entries, so its packet number is not reset
         if (asked.key.algorithm != kWep40 && asked.key.algorithm != kWep104)
             mac.resetPacketNumber(index);
         return {};
