@@ -129,7 +129,8 @@ TEST(ShellWithDriver, StationJoinsByWpsPushButton)
     EXPECT_EQ("phone is in home on channel 36\n", answers.str()) << errors.str();
 }
 
-// The kernel log goes to a file here, so the shell itself prints what the driver logs in reply to a command.
+// With prints_driver_log, the shell itself prints what the driver logs in reply to a command. ./run sets it if the
+// kernel log goes to a file.
 TEST(ShellWithDriver, CommandPrintsTheDriversReply)
 {
     air::Medium air;

@@ -1,5 +1,5 @@
-// Fuzzes data and control frames of associated stations, and Ethernet frames that the network stack sends to them. Some
-// TIDs have block-ack sessions, so that frames also wait in reorder lists. Seeds: data.seeds
+// Fuzzes data and control frames with any sender address, and Ethernet frames that the network stack sends to stations.
+// Some TIDs have block-ack sessions, so that frames also wait in reorder lists. Seeds: data.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 struct DataTestbed : FuzzNetworks {

@@ -10,7 +10,8 @@
 
 constexpr int kSet = SIOCIWFIRSTPRIV + 0x02, kShow = SIOCIWFIRSTPRIV + 0x11;
 
-// Returns the n-th keyword of all tables of private commands.
+// Returns the n-th keyword of all "set" commands, or of all "show" commands, as `rows` chooses. If n is too large,
+// counting starts again from the first keyword.
 static std::string nth_keyword(std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*rows, u32 n)
 {
     u32 all = 0;

@@ -91,8 +91,8 @@ TEST_F(FwEvents, OutOfRangeIndicesAreIgnored)
     EXPECT_TRUE(pAd->Flags & fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
 }
 
-// The handlers of these events write files, which is not possible in a bottom half. So the events go to the command
-// thread.
+// The handlers of calibration and spectrum events write files, which is not possible in a bottom half. So the driver
+// passes these events to the command thread.
 TEST_F(FwEvents, CalibrationAndSpectrumDataGoToTheCommandThread)
 {
     VSInitializeCmdQ(&pAd->CmdQ);
