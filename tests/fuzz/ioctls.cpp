@@ -65,7 +65,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         });
         // A command may have raised the log level: the fuzzer would then count each new log line as new coverage.
         DebugLevel = 0;
-        // These frames only exercise the new settings, so it doesn't matter whether they arrive.
+        // These frames only exercise the new settings, so they need not arrive.
         const air::Bytes body(700, 0x55);
         for (air::Station *station : {&testbed.friendly, &testbed.guest}) {
             station->sendMessage(air::BROADCAST_ADDRESS, "here");

@@ -42,7 +42,8 @@ TEST_F(FirmwareCommands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
     EXPECT_EQ(8, pAd->LastSwitch[0].CentralChannel);
     EXPECT_EQ(5, firmware.last[0xED08][12]);
 
-    board.kernel.faults.allocation = 1; // without memory for the command, the old channel and its limits stay
+    // without memory for the command, the driver keeps the old channel and its limits
+    board.kernel.faults.allocation = 1;
     EXPECT_EQ(3, QlCmdChannelSwitch(pAd, {.ControlChannel = 11, .CentralChannel = 11}));
     EXPECT_EQ(75, pAd->TxPowerSKU[0][0]);
 

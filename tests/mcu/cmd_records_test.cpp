@@ -124,8 +124,8 @@ TEST_F(FirmwareRecords, StationRecordHoldsTheStationsCapabilities)
     EXPECT_TRUE(group.ends_with("\n8/8 01000000")) << group;
 }
 
-// After a refusal, the driver disconnects the station and sends its record again. It must not do so if the reply is
-// missing or too short: the firmware may have accepted the station.
+// After a refusal, the driver disconnects the station and sends the station's record again. It must not do so if the
+// reply is missing or too short: the firmware may have accepted the station.
 TEST_F(FirmwareRecords, StationRecordIsRetriedOnlyAfterARefusal)
 {
     const struct {

@@ -76,7 +76,7 @@ TEST(FwReplies, ReplyIsMatchedByEventIdLengthAndFlags)
             << int(c.eid) << " flags " << int(c.flags) << " expected " << c.expect << " came " << c.length;
 }
 
-// If a read reported success without a valid reply, its caller would use an undefined value.
+// If a query without a valid reply returned success, its caller would use an undefined value.
 TEST_F(FwCommandChannel, QueryWithoutValidReplyFails)
 {
     struct Case {
@@ -101,7 +101,7 @@ TEST_F(FwCommandChannel, QueryWithoutValidReplyFails)
         EXPECT_TRUE(took >= c.from_ms && took <= c.to_ms) << c.name << " " << took;
     }
     firmware.setReplyQuirk(TEMPERATURE, {});
-    board.kernel.run(200'000); // the late reply arrives now, when no command waits for it
+    board.kernel.run(200'000); // the late reply arrives now, when no command waits for this reply
     EXPECT_EQ(DEGREES, board.read().value);
 }
 

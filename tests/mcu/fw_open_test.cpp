@@ -56,7 +56,7 @@ TEST_F(FwOpen, OpenFailsOnlyIfARequiredCommandFails)
 
 TEST_F(FwOpen, OpenSucceedsIfTheEepromImageIsReadSlowly)
 {
-    // While the firmware reads the EEPROM image, it replies to no other command.
+    // While the firmware reads the EEPROM image, it replies to no other command, such as the temperature query.
     firmware.setReplyQuirk(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true});
     EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
 }
