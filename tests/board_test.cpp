@@ -1,5 +1,5 @@
-// Tests of the driver on a whole board: cards are plugged in and removed, interfaces go up and down, and the driver
-// frees everything.
+// Tests of the driver on a whole board: cards are plugged in and removed, interfaces go up and down, and packets take
+// the fast or the slow transmit path. The driver must free everything.
 #include "board/board.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
@@ -63,7 +63,8 @@ TEST(CardProbe, FailedProbeFreesItsMemory)
     EXPECT_TRUE(probe("nothing fails any more"));
 }
 
-// The new card's adapter may have the memory address of the removed one. It must still get an index of its own.
+// The new card's adapter may have the memory address of the removed card's adapter. The new card must still get an
+// index of its own.
 TEST(CardProbe, ReinsertedCardGetsANewIndex)
 {
     Board board;

@@ -68,7 +68,7 @@ struct DmaRings : testing::Test {
     u32 number = 0;
 };
 
-// Returns how many of the given frames are missing. The others must have arrived unchanged and in order.
+// Returns how many of the given frames are missing. The frames that arrived must be unchanged and in order.
 static std::size_t countLostFrames(const Frames &given, const Frames &came)
 {
     std::size_t next = 0;
@@ -78,8 +78,8 @@ static std::size_t countLostFrames(const Frames &given, const Frames &came)
     return given.size() - next;
 }
 
-// The driver sends 2309 frames at once, which is more than the TX ring has room for. The chip also keeps the tokens of
-// sent frames for a while.
+// The network stack sends 2309 frames in a row, which is more than the TX ring has room for. The chip also keeps the
+// tokens of sent frames for a while.
 TEST_F(DmaRings, FramesOfEveryLengthPassWithFewTxTokens)
 {
     EXPECT_EQ(0, card.set("vn0", "CtLowWaterMark=2047"));
@@ -131,8 +131,8 @@ TEST_F(DmaRings, DmaResetLosesOnlyFramesInTheRings)
     EXPECT_EQ(up, arrived);
 }
 
-// After a DMA reset, the driver drops the first received frames, but must still read events. If it dropped a reply of
-// the firmware, a command would wait for it for 3 s. Other events, such as radar reports, are sent only once.
+// After a DMA reset, the driver drops the next received frame, but must still read events. If it dropped a reply of the
+// firmware, a command would wait for this reply for 3 s. Other events, such as radar reports, are sent only once.
 TEST_F(DmaRings, FirmwareRepliesArriveAfterADmaReset)
 {
     PDMAResetAndRecovery(pAd);

@@ -64,7 +64,7 @@ struct Rig {
         air.leave(acknowledger);
     }
 
-    // Sends or receives two frames for each station: the first frames start the driver's block-ack sessions.
+    // Sends or receives at least two frames for each station: the first frames start the driver's block-ack sessions.
     void warmUp(void (Rig::*way)(u32), u32 burst)
     {
         for (std::size_t frames = 0; frames < 2 * guests.size() + burst; frames += burst)
@@ -74,7 +74,7 @@ struct Rig {
     void down(u32 n) { send(n, &BenchStation::down); }
     void sendToGroup(u32 n) { send(n, &BenchStation::to_all); }
     void up(u32 n) { receiveFrame(n, &BenchStation::up, 1); }
-    void across(u32 n) { receiveFrame(n, &BenchStation::across, 1); } // from each station to the next
+    void across(u32 n) { receiveFrame(n, &BenchStation::across, 1); } // from each station to another station
     void parts(u32 n) { receiveFrame(n, &BenchStation::buildAmsdu, SUBFRAMES); }
 
     u64 allocations() const { return board.kernel.faults.allocations; }

@@ -129,7 +129,8 @@ TEST(ShellWithDriver, StationJoinsByWpsPushButton)
     EXPECT_EQ("phone is in home on channel 36\n", answers.str()) << errors.str();
 }
 
-// The kernel log goes to a file here, so the shell itself prints what the driver logs in reply to a command.
+// With prints_driver_log, the shell itself prints what the driver logs in reply to a command. ./run sets
+// prints_driver_log if the kernel log goes to a file.
 TEST(ShellWithDriver, CommandPrintsTheDriversReply)
 {
     air::Medium air;
@@ -202,7 +203,7 @@ TEST(ShellWithDriver, StationPingsHostsBehindTheRootAp)
         shell.run(line);
     EXPECT_NE(std::string::npos, answers.str().find("\n192.168.7.1 answered phone after ")) << answers.str();
     EXPECT_EQ("", errors.str());
-    // The first ping is lost: it makes the link register a repeater client for the phone.
+    // The first ping is lost, but makes the link register a repeater client for the phone.
     shell.run("station phone ping printer");
     shell.run("station phone ping printer");
     EXPECT_NE(std::string::npos, answers.str().find("\n192.168.7.2 answered phone after ")) << answers.str();

@@ -1,5 +1,5 @@
-// Fuzzes data and control frames of associated stations, and Ethernet frames that the network stack sends to them. Some
-// TIDs have block-ack sessions, so that frames also wait in reorder lists. Seeds: data.seeds
+// Fuzzes data and control frames with any sender address, and Ethernet frames that the network stack sends to stations.
+// Some TIDs have block-ack sessions, so that frames also wait in reorder lists. Seeds: data.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 struct DataTestbed : FuzzNetworks {
@@ -20,8 +20,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     runSteps<DataTestbed>({data, size}, 2000, [](DataTestbed &testbed, FuzzStep step, std::span<const u8> content) {
         const bool from_stack = (step.kind & 3) == 3, control = (step.kind & 3) == 1;
         step.kind = u8((step.kind & 0xF0) | (control ? 4 : 8));
-        // This step switches automatic block-ack sessions on or off. Without them, the driver collects the fragments of
-        // an IP datagram before it sends them.
+        // This step switches automatic block-ack sessions on or off. While they are off, the driver collects all
+        // fragments of an IP datagram before it sends the first of them.
         const bool toggles_auto_ba = step.who == 0xAB;
         if (toggles_auto_ba)
             testbed.board.set("vn0", step.where & 1 ? "HtAutoBa=1" : "HtAutoBa=0");

@@ -32,8 +32,9 @@ class HandshakeTestbed : public FuzzTestbed {
         connectStation(guest, "safe");
     }
 
-    // Lets the newcomer join a network, up to a handshake message that it does not answer. If the step's flags demand
-    // it, "element" replaces its security element.
+    // Lets the newcomer join a network. The step chooses the handshake message from which on the newcomer no longer
+    // answers. Flags of the step replace the newcomer's security element by "element": flag 1 in the association
+    // request, flag 2 in handshake message 2.
     void joinUpToChosenMessage(const FuzzStep &step, std::span<const u8> element)
     {
         constexpr u8 silences[] = {1, 3, 5, 0xFF};
@@ -96,8 +97,8 @@ class HandshakeTestbed : public FuzzTestbed {
             .message(step.kind % 7, u16(step.sequence[0] << 8 | step.sequence[1]), data);
     }
 
-    // One supplicant for each network. They are kept, because hashing a passphrase takes longer than everything else
-    // here.
+    // One supplicant for each network. The supplicants are kept, because hashing a passphrase takes longer than
+    // everything else here.
     std::unique_ptr<air::Supplicant> supplicants[3] = {std::make_unique<air::Passphrase>("open sesame"),
                                                        std::make_unique<air::Passphrase>("open sesame"),
                                                        std::make_unique<air::Passphrase>(air::Bytes(32, 1))};
@@ -137,7 +138,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                 break;
             }
             door.wait(step.wait);
-            // Countermeasures after MIC failures of TKIP: no station may join for a minute.
+            // After MIC failures of TKIP, the access point lets no station join for a minute.
             const bool associations_blocked = door.pAd->ApCfg.CmAssocBlocked;
             check(door.isAuthorized(door.guest) || !forged || associations_blocked);
             door.restoreConnections();

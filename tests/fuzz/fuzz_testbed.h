@@ -30,7 +30,8 @@ inline void check(bool sound, std::source_location where = std::source_location:
     __builtin_trap();
 }
 
-// An input is a sequence of steps. Each step has this header, then its content.
+// An input is a sequence of steps. Each step consists of this header and its content. The fields have the meaning that
+// is given here in steps that send a frame. Other steps use them differently.
 struct FuzzStep {
     u8 who, where; // who: index of the sender; where: flags that choose network and receiver
     u8 wait;       // index into kWaits: how long the board runs after the step
@@ -101,8 +102,8 @@ class FuzzTestbed {
     air::Station stranger{air, "stranger", {2, 0, 0, 0, 0, 9}};
 };
 
-// An open network and one with WEP on 2.4 GHz, and one with WPA2 and protected management frames on 5 GHz. Each has a
-// station. A fourth station, "half", never completes its WPA2 handshake.
+// An open network and one with WEP on 2.4 GHz, and one with WPA2 and protected management frames on 5 GHz. Each network
+// has a station. A fourth station, "half", never completes its WPA2 handshake.
 class FuzzNetworks : public FuzzTestbed {
   public:
     explicit FuzzNetworks(const std::string &more = "")
@@ -176,7 +177,7 @@ class FuzzNetworks : public FuzzTestbed {
             air::add(frame.bytes, thirds[step.where >> 2 & 7]);
             air::add(frame.bytes, step.sequence);
         }
-        // The driver decrypts this frame itself.
+        // The driver itself decrypts message 3 of a shared-key authentication, so its content must really be encrypted.
         if (by_wep && step.kind == air::AUTHENTICATION && step.flags & air::PROTECTED)
             air::add(frame.bytes, air::wepEncrypt(content, old.behaviour.wep_key, 0, {1, 2, 3}));
         else
@@ -187,7 +188,7 @@ class FuzzNetworks : public FuzzTestbed {
             frame.key = by_key ? guest.pairwise : old.pairwise;
         air.send(stranger, std::move(frame));
     }
-    // Values of FuzzStep::who: "guest" or "old" is the sender, and the frame is protected with its key.
+    // Values of FuzzStep::who: "guest" or "old" is the sender, and the frame is protected with the sender's key.
     enum : u8 { SENDER_GUEST_PROTECTED = 9, SENDER_OLD_PROTECTED = 10 };
     static bool isSentByGuest(const FuzzStep &step) { return step.who % 16 == SENDER_GUEST_PROTECTED; }
 
@@ -199,8 +200,8 @@ class FuzzNetworks : public FuzzTestbed {
 
 class InputLog {
   public:
-    // Puts the file beside those that the fuzzer writes. Without their folder, the program only repeats an older input,
-    // and no file is written.
+    // Puts the file into the folder of the argument "-artifact_prefix". Without this argument, the program only repeats
+    // an older input, and writes no file.
     void setPathFromArguments(int argc, char **argv)
     {
         for (int i = 1; i < argc; i++)
@@ -232,8 +233,8 @@ class InputLog {
 };
 inline InputLog input_log;
 
-// Runs each step of an input on a testbed. After `steps_per_testbed` steps, a new testbed replaces it. Its destructor
-// finds memory that was not freed.
+// Runs each step of an input on a testbed. After `steps_per_testbed` steps, a new testbed replaces the old one, whose
+// destructor finds memory that was not freed.
 template <class Place, class Act>
 void runSteps(std::span<const u8> input, u32 steps_per_testbed, const Act &act)
 {

@@ -10,7 +10,8 @@
 
 constexpr int kSet = SIOCIWFIRSTPRIV + 0x02, kShow = SIOCIWFIRSTPRIV + 0x11;
 
-// Returns the n-th keyword of all tables of private commands.
+// Returns the n-th keyword of all "set" commands, or of all "show" commands, as `rows` chooses. If n is too large,
+// counting starts again from the first keyword.
 static std::string nth_keyword(std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*rows, u32 n)
 {
     u32 all = 0;
@@ -64,7 +65,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         });
         // A command may have raised the log level: the fuzzer would then count each new log line as new coverage.
         DebugLevel = 0;
-        // These frames only exercise the new settings, so it doesn't matter whether they arrive.
+        // These frames only exercise the new settings, so they need not arrive.
         const air::Bytes body(700, 0x55);
         for (air::Station *station : {&testbed.friendly, &testbed.guest}) {
             station->sendMessage(air::BROADCAST_ADDRESS, "here");

@@ -1,6 +1,6 @@
 // Fuzzes two client links, one to an open network and one to a WPA2 network, with hosts behind them. Frames come from
-// their root access points, or from another device with the same address, while the links scan, join and are connected.
-// Seeds: link.seeds
+// the hosts, from the root access points, or from another device with its own or a forged address, while the links
+// scan, join and are connected. Seeds: link.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 #include "platform/air/handshake.h"
@@ -24,7 +24,7 @@ class LinkTestbed : public FuzzTestbed {
         return link.CtrlState == APCLI_LINK_CONNECTED &&
                pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
     }
-    // Returns the address of link 0 or 1. With 2 added to the index: the address of the link's first repeater client,
+    // Returns the address of link 0 or 1. With 2 added to the index: the address of one of the link's repeater clients,
     // if there is one.
     air::Address linkAddress(u32 which) const
     {
@@ -51,7 +51,7 @@ class LinkTestbed : public FuzzTestbed {
         board.kernel.run(20'000);
         return !root.receivedMessages().empty() && board.kernel.takeReceivedFrames(device).size() >= 2;
     }
-    // Waits until both links work again. If a link's band has switched to another channel, its root access point
+    // Waits until both links work again. If a link's band has switched to another channel, the link's root access point
     // switches, too. "holds": the WPA2 link must not have been interrupted.
     void restoreConnections(bool holds)
     {
@@ -78,7 +78,8 @@ class LinkTestbed : public FuzzTestbed {
         }
     }
 
-    // Lets the root access point itself act: it removes clients, changes keys, starts exchanges, or changes its beacon.
+    // Lets the root access point itself act: it removes clients, changes the group key, starts handshakes, SA queries
+    // or block-ack sessions, falls silent, or changes its beacon.
     void runRootApStep(const FuzzStep &step, std::span<const u8> content)
     {
         air::RootAp &root = *roots[step.where & 1];
@@ -141,7 +142,8 @@ class LinkTestbed : public FuzzTestbed {
              36,
              {.ssid = "home", .passphrase = SECRET, .pmf_mode = air::Network::Pmf::Offered}};
     air::RootAp *const roots[2] = {&cafe, &home};
-    air::Bytes original_beacons[2]; // the original beacon of an access point that sends a changed one
+    // original beacon of each root access point that sends a changed beacon now; otherwise empty
+    air::Bytes original_beacons[2];
     // µs: until then, an earlier action of the root access point may still interrupt the WPA2 link
     u64 unsettled_until = 0;
 };
@@ -150,7 +152,7 @@ const std::string LinkTestbed::SECRET(64, '7');
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
     runSteps<LinkTestbed>({data, size}, 500, [](LinkTestbed &lane, const FuzzStep &step, std::span<const u8> content) {
-        // All other numbers send a frame of another device, with any sender address.
+        // Kinds of steps. The kinds 5 to 7 send a frame of another device, with its own or a forged address.
         enum { ROOT_AP_ACTS, BY_KEY, NEW_KEYS, FROM_HOST, START_SCAN };
         const u32 what = step.who % 8;
         switch (what) {

@@ -1,5 +1,5 @@
-// Fuzzes a WPS exchange with a device that may be an enrollee or a registrar. It sends any frames, and WPS messages
-// with a correct authenticator but any settings. Ioctls of a WPS daemon are fuzzed, too. Seeds: setup.seeds
+// Fuzzes a WPS exchange with a device that may be an enrollee or a registrar. The device sends any frames, and WPS
+// messages with a correct authenticator but any settings. Ioctls of a WPS daemon are fuzzed, too. Seeds: setup.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
@@ -31,7 +31,8 @@ class WpsFuzzTestbed : public FuzzTestbed {
         connectStation(guest, "safe");
     }
 
-    // Starts WPS. The newcomer takes part up to the message that the step chooses.
+    // Lets the newcomer take part in WPS, up to the message that the step chooses. Before this, starts WPS at the
+    // access point, unless bit 0x10 of step.kind is set.
     void startWpsExchange(const FuzzStep &step)
     {
         constexpr const char *pin = "12345670";
@@ -40,7 +41,8 @@ class WpsFuzzTestbed : public FuzzTestbed {
         board.set("vn0", step.kind & 8 ? "WscFragment=1" : "WscFragment=0");
         board.set("vn0", by_button ? "WscMode=2" : "WscMode=1");
         if (!by_button)
-            board.set("vn0", std::string("WscPinCode=") + pin); // after a failure, the driver refuses a PIN
+            // The driver refuses a PIN that was disclosed in a failed exchange. This is no fault.
+            board.set("vn0", std::string("WscPinCode=") + pin);
         if (!(step.kind & 0x10))
             board.set("vn0", "WscGetConf=1");
         std::string own = std::to_string(wsc.WscEnrolleePinCode);
@@ -72,8 +74,8 @@ class WpsFuzzTestbed : public FuzzTestbed {
         air::add(packet, data);
         sendMessage(newcomer, packet);
     }
-    // Sends the next message of the exchange with correct keys and authenticator. The step's content is used as its
-    // settings.
+    // Sends a message of the exchange with correct keys and authenticator. The step's content becomes the encrypted
+    // settings, or without flag 1, unencrypted attributes.
     void sendEncryptedSettings(const FuzzStep &step, std::span<const u8> content)
     {
         const WSC_REG_DATA &data = wsc.RegData;
@@ -116,8 +118,9 @@ class WpsFuzzTestbed : public FuzzTestbed {
         sendIoctl(0x8755, payload);
     }
 
-    // True: a timer limits the time that the driver spends on its current WPS peer. A station for which WPS is only
-    // reserved needs no timer: its reservation has a time stamp, and expires after 30 s.
+    // True: timers limit the time that the driver spends on its current WPS peer, and on an exchange with the WPS
+    // daemon. A station for which WPS is only reserved needs no timer: its reservation has a time stamp, and expires
+    // after 30 s.
     bool hasConsistentState() const
     {
         constexpr u8 nobody[ADDR_LEN] = {};

@@ -1,5 +1,5 @@
 // Fuzzes the MAC address translation of a client link, with frames in both directions and in any order. Each frame has
-// a header of 3 bytes: the flags below, and its length. Seeds: translation.seeds
+// a header of 3 bytes, which contains the flags below and the frame's length. Seeds: translation.seeds
 #include "board/board.h"
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
@@ -12,7 +12,7 @@
 enum : u8 { // flags in the first byte of each frame
     DOWN = 1,
     OF_CLIENT = 2, // the frame belongs to the first repeater client
-    SHARED = 4,    // another packet uses the same data
+    SHARED = 4,    // another packet uses the same data; only without DOWN
     WITH_ROOM = 8,
     LATER = 16, // ten minutes pass before the frame
     DHCP_UNICAST = 32,

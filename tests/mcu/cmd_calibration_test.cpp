@@ -67,8 +67,8 @@ TEST_F(FirmwareCommands, PreCalibrationIsRestoredUpToTheFirstInvalidRecord)
             list += std::to_string(what.first) + "/" + std::to_string(what.second) + " ";
         return list;
     };
-    // The image has no TXLPF record. Its TXIQ record contains the channel groups 0 and 2 only, which must be restored
-    // to their own places.
+    // The image has no TXLPF record. Its TXIQ record contains only the channel groups 0 and 2, and their data must be
+    // restored to the positions of these groups.
     Image image;
     image.add(PRE_CAL_TXIQ, 8 + 2 * 144, 0x5, 0, 2 * 144, 7).add(PRE_CAL_RXFD, 12 + 1344, 0x8, 3, 1344, 9);
     EXPECT_EQ("99/0 102/3 ", restored(image));
@@ -83,7 +83,7 @@ TEST_F(FirmwareCommands, PreCalibrationIsRestoredUpToTheFirstInvalidRecord)
     EXPECT_EQ("", restored(Image().add(PRE_CAL_RXFD, 12, 0x8, 3, 0, 0))); // the record contains no data for its group
     // The record names nine channel groups, but has data for one.
     EXPECT_EQ("98/0 ", restored(Image().add(PRE_CAL_TXLPF, 12 + 24, 0x1FF, 0, 24, 7).add(9, 4, 0, 0, 0, 0)));
-    // Bitmap of the restored groups: only group 0 has data.
+    // The command's bitmap of channel groups contains only group 0, which had data.
     EXPECT_EQ(1, chip::View(firmware.asked.calibration[{EXT_CMD_ID_TXLPF_CAL_INFO, 0}]).half(2));
     EXPECT_EQ("", restored(Image()));
 }

@@ -42,11 +42,13 @@ TEST_F(FirmwareCommands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
     EXPECT_EQ(8, pAd->LastSwitch[0].CentralChannel);
     EXPECT_EQ(5, firmware.last[0xED08][12]);
 
-    board.kernel.faults.allocation = 1; // without memory for the command, the old channel and its limits stay
+    // without memory for the command, the driver keeps the old channel and its limits
+    board.kernel.faults.allocation = 1;
     EXPECT_EQ(3, QlCmdChannelSwitch(pAd, {.ControlChannel = 11, .CentralChannel = 11}));
     EXPECT_EQ(75, pAd->TxPowerSKU[0][0]);
 
-    // The command for the antennas uses the power limits of the control channel, whose row in the table has none.
+    // The command for the antennas uses the power limits of the control channel. The table row of this channel contains
+    // no limits. The driver sends 63 for them.
     EXPECT_EQ(0, QlCmdSetTxRxPath(pAd, &cfg));
     EXPECT_EQ(63, firmware.asked.bands[0].path.limits[0]);
     EXPECT_EQ(3, firmware.asked.bands[0].path.rx_path);

@@ -90,7 +90,7 @@ TEST(FirmwareFailures, FailedCommandReturnsAnErrorInTimeAndLeaksNothing)
             EXPECT_TRUE(failure.times_out ? took >= 2990 && took <= 3010 : took <= 10) << took << " ms";
             EXPECT_EQ(UNTOUCHED, value);
 
-            card.kernel.run(200'000); // a late reply arrives now, when no command waits for it
+            card.kernel.run(200'000); // a late reply arrives now, when no command waits for this reply
             EXPECT_EQ(open, pAd->ctl.alloc_cmd_msg - pAd->ctl.free_cmd_msg);
             EXPECT_EQ(0u, DuvozQueueLen(&pAd->ctl, &pAd->ctl.ackq));
             EXPECT_EQ(0, call.send(pAd, &value)); // the next command succeeds

@@ -102,7 +102,8 @@ TEST_F(FirmwareRecords, StationRecordHoldsTheStationsCapabilities)
               "11/12 0c01040000000000",
               last(EXT_CMD_ID_STAREC_UPDATE));
 
-    // The entry is now the root access point of a client link. TxAggAdjsut limits its A-MSDUs to 3 frames.
+    // The entry is now the root access point of a client link. TxAggAdjsut limits aggregation for this access point to
+    // 3 frames, and switches A-MSDUs off.
     WDEV link{.wdev_type = WDEV_TYPE_APCLI};
     entry.wdev = &link;
     entry.EntryType = ENTRY_TYPE_APCLI_ROOT;
@@ -123,8 +124,8 @@ TEST_F(FirmwareRecords, StationRecordHoldsTheStationsCapabilities)
     EXPECT_TRUE(group.ends_with("\n8/8 01000000")) << group;
 }
 
-// After a refusal, the driver disconnects the station and sends its record again. It must not do so if the reply is
-// missing or too short: the firmware may have accepted the station.
+// After a refusal, the driver disconnects the station and sends the station's record again. It must not do so if the
+// reply is missing or too short: the firmware may have accepted the station.
 TEST_F(FirmwareRecords, StationRecordIsRetriedOnlyAfterARefusal)
 {
     const struct {

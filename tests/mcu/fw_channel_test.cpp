@@ -76,7 +76,7 @@ TEST(FwReplies, ReplyIsMatchedByEventIdLengthAndFlags)
             << int(c.eid) << " flags " << int(c.flags) << " expected " << c.expect << " came " << c.length;
 }
 
-// If a read reported success without a valid reply, its caller would use an undefined value.
+// If a query without a valid reply returned success, its caller would use an undefined value.
 TEST_F(FwCommandChannel, QueryWithoutValidReplyFails)
 {
     struct Case {
@@ -101,7 +101,7 @@ TEST_F(FwCommandChannel, QueryWithoutValidReplyFails)
         EXPECT_TRUE(took >= c.from_ms && took <= c.to_ms) << c.name << " " << took;
     }
     firmware.setReplyQuirk(TEMPERATURE, {});
-    board.kernel.run(200'000); // the late reply arrives now, when no command waits for it
+    board.kernel.run(200'000); // the late reply arrives now, when no command waits for this reply
     EXPECT_EQ(DEGREES, board.read().value);
 }
 
@@ -188,8 +188,8 @@ TEST_F(FwCommandChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
     }
 }
 
-// Firmware versions send the value in events with different numbers. The second word of this event is the register's
-// offset, and must not be read as a status.
+// Depending on its version, the firmware sends the value of an RF register in events with different numbers. The second
+// word of such an event is the register's offset, and must not be read as a status.
 TEST_F(FwCommandChannel, ReadAcceptsAReplyWithAnyEventId)
 {
     for (const u8 number : {u8(0), u8(EXT_CMD_ID_RF_REG_ACCESS), u8(EXT_CMD_ID_GET_TX_POWER)}) {
@@ -214,7 +214,7 @@ TEST_F(FwCommandChannel, SixteenthWaitingCommandIsRefused)
     EXPECT_EQ((std::vector<u32>{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}), numbers);
 
     EXPECT_EQ(0u, measureMilliseconds([&] { EXPECT_EQ(1, board.read().status); }));
-    EXPECT_EQ(0, setSlotTime(pAd)); // a command without a reply needs no sequence number
+    EXPECT_EQ(0, setSlotTime(pAd)); // a command that waits for no reply needs no sequence number of its own
 
     board.kernel.run(4'000'000);
     for (const FwBoard::Read &read : reads)
@@ -326,7 +326,7 @@ TEST_F(FwCommandChannel, EventWithAnInvalidLengthIsIgnored)
     EXPECT_EQ(wrong, receive({13, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0})); // the length field exceeds the buffer
     // The length field is smaller than the header.
     EXPECT_EQ(wrong, receive({8, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0}));
-    // This kind of event has a short header.
+    // Only extended events have a header of 12 bytes. This event has a header of 8 bytes.
     EXPECT_EQ("UnsolicitedEventHandler: Unknown Event(2)", receive({8, 0, 0, 0, 2, 0, 0, 0}));
     EXPECT_EQ("EventExtEventHandler: Unknown Ext Event(7f)", receive({12, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0}));
     EXPECT_EQ("", receive({12, 0, 0, 0, 0xED, 5, 0, 0, 0x7F, 0, 0, 0})); // a reply for which no command waits

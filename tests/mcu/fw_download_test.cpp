@@ -21,7 +21,7 @@ struct FwDownload : testing::Test {
         EXPECT_EQ(FW_STATE_RUNNING, pAd->ctl.fw_state) << when;
         EXPECT_EQ(0, board.read().status) << when;
     }
-    // Lets the driver load these images instead of its own.
+    // Lets the driver load the given images instead of its own.
     void useImages(std::span<const u8> patch, std::span<const u8> n9, std::span<const u8> cr4)
     {
         CHIP_CAP &cap = pAd->chipCap;
@@ -50,8 +50,8 @@ TEST_F(FwDownload, FirmwareCanBeLoadedRepeatedly)
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }
 
-// Nine steps of the download wait for a reply. Each of them is refused once, and once gets no reply. If the driver
-// ignored such a failure, the access point would run with an incomplete firmware.
+// Nine steps of the download wait for a reply. In this test, the chip refuses each of them once, and once sends no
+// reply. If the driver ignored such a failure, the access point would run with an incomplete firmware.
 TEST_F(FwDownload, FailedStepFailsOnlyItsOwnDownload)
 {
     for (const chip::ReplyQuirk &manner :
@@ -79,7 +79,7 @@ TEST_F(FwDownload, FailedStepFailsOnlyItsOwnDownload)
     }
 }
 
-// The ROM code may also reply with the generic command result.
+// The ROM code may also reply to a download command with the generic command result.
 TEST_F(FwDownload, DownloadReturnsTheGenericCommandResult)
 {
     for (u8 status : {0, 1}) {

@@ -47,7 +47,7 @@ TEST_F(FwEvents, FirmwareMessagesAreLogged)
                   firmware.reportBeaconLoss({2, 0, 0, 0, 0, 1}, 0x12);
               }));
 
-    // A crashed firmware may send assertion lines without end. The driver logs only the first 130.
+    // A crashed firmware may send assertion lines without end. The driver logs only the first 130 lines.
     const Lines dump = loggedLines([&] {
         for (int i = 0; i < 140; i++)
             firmware.sendAssertionText("r0 = 1");
@@ -91,14 +91,15 @@ TEST_F(FwEvents, OutOfRangeIndicesAreIgnored)
     EXPECT_TRUE(pAd->Flags & fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
 }
 
-// The handlers of these events write files, which is not possible in a bottom half. So the events go to the command
-// thread.
+// The handlers of spectrum data and of pre-calibration results may write files, which is not possible in a bottom half.
+// So the driver passes these events to the command thread.
 TEST_F(FwEvents, CalibrationAndSpectrumDataGoToTheCommandThread)
 {
     VSInitializeCmdQ(&pAd->CmdQ);
     report(EXT_EVENT_ID_WIFI_SPECTRUM_DATA, chip::Block(1036));
-    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224));            // a result for the calibration cache
-    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224).byte(0, 1)); // a result for the flash
+    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224)); // a result for the calibration cache, which needs no thread
+    // a pre-calibration result, which the command thread stores
+    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224).byte(0, 1));
     ASSERT_EQ(2u, pAd->CmdQ.size);
     EXPECT_EQ(CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, pAd->CmdQ.head->command);
     EXPECT_EQ(CMDTHREAD_PRECAL_TXLPF, pAd->CmdQ.tail->command);

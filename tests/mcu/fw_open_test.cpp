@@ -1,5 +1,5 @@
-// Tests which firmware commands an interface needs to open. If one of them fails, the open must fail, too: otherwise
-// the interface would be up, but could not send or receive, or would use a wrong channel.
+// Tests which firmware commands must succeed when an interface is opened. If one of these commands fails, opening must
+// fail, too: otherwise the interface would be up, but could not send or receive, or would use a wrong channel.
 #include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"
@@ -56,7 +56,7 @@ TEST_F(FwOpen, OpenFailsOnlyIfARequiredCommandFails)
 
 TEST_F(FwOpen, OpenSucceedsIfTheEepromImageIsReadSlowly)
 {
-    // While the firmware reads the EEPROM image, it replies to no other command.
+    // While the firmware reads the EEPROM image, it replies to no other command, such as the temperature query.
     firmware.setReplyQuirk(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true});
     EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
 }
@@ -96,8 +96,8 @@ TEST_F(FwOpen, OpenFailsIfTheChannelIsNotSet)
     EXPECT_TRUE(openWithReplyQuirk(0, {}));
 }
 
-// Without power limits, the card would transmit at full power. So the open must fail if there is no memory for the
-// command that enables them.
+// Without power limits, the card would transmit at full power. So opening an interface must fail if there is no memory
+// for the command that enables the limits.
 TEST(PowerLimits, OpenFailsIfPowerLimitsCannotBeEnabled)
 {
     Testbed testbed("SSID=ci\nSKUenable=1\n");
@@ -115,18 +115,19 @@ TEST(PowerLimits, OpenFailsIfPowerLimitsCannotBeEnabled)
             testbed.close("vn0");
         return opened;
     };
-    ASSERT_TRUE(opens(0) && opens(0)); // the first open also creates the other network devices
+    ASSERT_TRUE(opens(0) && opens(0)); // opening vn0 for the first time also creates the other network devices
     const u64 told_at = limits_at;
     ASSERT_NE(0u, told_at);
     for (u64 n = told_at - 8; n < told_at; n++)
         EXPECT_FALSE(opens(n) && !limits_at) << n;
 }
 
-// While an interface opens, the kernel holds its network lock. Everything else that needs this lock must wait, so the
-// open must not take long.
+// While an interface is opened, the kernel holds its network lock. Everything else that needs this lock must wait, so
+// opening must not take long.
 TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
 {
-    u64 commands = 0; // commands that wait for a reply, counted from the start of the firmware to the end of the open
+    // commands that wait for a reply, counted from the start of the firmware until the interface is up
+    u64 commands = 0;
     std::vector<std::pair<u8, u8>> silenced;
     u64 silent_from = ~0ull;
     firmware.watcher = [&](const chip::Command &command) {
@@ -135,7 +136,7 @@ TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
         silenced.emplace_back(command.cid, command.ext);
         firmware.setReplyQuirk(command.cid, command.ext, {.mute = true});
     };
-    ASSERT_EQ(0, card.open("vn0")); // the first open also creates the other network devices
+    ASSERT_EQ(0, card.open("vn0")); // opening vn0 for the first time also creates the other network devices
     card.close("vn0");
     commands = 0;
     ASSERT_EQ(0, card.open("vn0"));

@@ -38,7 +38,8 @@ std::string describeFirmwareRecords(const chip::Chip &chip)
     return list;
 }
 
-// A card whose main interface was opened by the driver. The test registers all other interfaces itself.
+// A card with all interfaces that a card may have. The driver has created the main interface, and the test registers
+// the others. All of them are down at first.
 struct CardWithAllInterfaces : OneCard, Interfaces {
     CardWithAllInterfaces() : Interfaces(OneCard::pAd)
     {
@@ -84,8 +85,8 @@ TEST(FirmwareRecordsOnBoard, FirmwareHoldsRecordsOfTheOpenInterfaceOnly)
     EXPECT_EQ("", describeFirmwareRecords(board.qchip));
 }
 
-// The firmware must refuse no command, even if the chip's thread runs late. When all interfaces are closed, neither the
-// driver nor the firmware may have records left.
+// The firmware must refuse no command, even if the thread that programs the chip runs late. When all interfaces are
+// closed, neither the driver nor the firmware may have records left.
 TEST(FirmwareRecordsOnBoard, RandomScenariosLeaveNoRecordsInTheFirmware)
 {
     CardWithAllInterfaces card;

@@ -1,7 +1,7 @@
 // Finds reads beyond the end of a received frame. The memory behind a frame contains bytes of older frames, so
-// AddressSanitizer would not notice them. While the driver handles a frame, this memory is therefore poisoned, both in
-// the packet and in the queue of management messages. The linker redirects the calls of the functions below to this
-// file ("--wrap" in CMakeLists.txt).
+// AddressSanitizer alone would not notice such a read. While the driver handles a frame, the memory behind the frame is
+// therefore poisoned, both in the packet and in the queue of management messages. The linker redirects calls of the
+// driver's handlers to the wrappers in this file ("--wrap" in CMakeLists.txt).
 #include "ql_wifi/records/adapter.h"
 
 #include <sanitizer/asan_interface.h>
