@@ -1,5 +1,5 @@
-// Delivers received data as Ethernet frames, to the network stack and to other stations. Each function takes over its
-// packet.
+// Delivers received data as Ethernet frames, to the network stack and to other stations. The functions that deliver a
+// packet also take it over.
 #pragma once
 
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -14,7 +14,8 @@ u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 void Indicate_AVesnor_Packet(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *, u8 wdev_idx);
 
 // True: the sender may use this source address. A station may use only its own address. This also holds for each
-// subframe of an A-MSDU, which has a source address of its own and could contain another device's.
+// subframe of an A-MSDU, because a subframe has its own source address field, and could contain the address of another
+// device.
 inline bool is_source_address_allowed(const MAC_TABLE_ENTRY &sender, const u8 *source)
 {
     return sender.EntryType != ENTRY_TYPE_STA_CLIENT || same_address(sender.Addr, source);
