@@ -24,7 +24,8 @@ namespace {
 // --- command "stat" -------------------------------------------------------------------------------------------------
 struct CounterRow {
     const char *text;
-    u64 MacCounters::*counter; // null: this chip has no source for it
+    // null: this chip does not count these events, or print_mac_counters() reads another field
+    u64 MacCounters::*counter;
 };
 constexpr CounterRow kCounters[] = {
     {"TransmittedFragmentCount = %lld\n", &MacCounters::TxSuccessCount},

@@ -94,7 +94,7 @@ static BSS_RADIO bss_radio_of(const WDEV *wdev)
     return {.Channel = wdev->channel, .Centre = wdev->CentralChannel, .Width = wlan_operate_get_bw(wdev)};
 }
 
-// False during a scan, and while a channel switch is announced: the radio is then tuned to another channel.
+// False during a scan, and while a channel switch is announced. The BSS record then keeps its channel.
 static bool is_radio_on_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;

@@ -79,8 +79,8 @@ static void init_block_ack_config_and_table(VSMP_ADAPTER *pAd)
 }
 
 // --- BSSs and links --------------------------------------------------------------------------------------------------
-// Resets what an interface record contains of the last configuration. Network device, index in wdev_list and data path
-// functions are kept.
+// Resets the settings that an interface has from the last profile or from commands. Network device, index in wdev_list
+// and data path functions are kept.
 static void set_interface_defaults(WDEV &wdev)
 {
     wdev.PhyMode = WMODE_2G;
