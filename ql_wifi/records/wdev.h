@@ -111,7 +111,8 @@ struct NET_COUNTERS { // traffic counters for the statistics of the interface's 
     u32 RxCount, TxCount, ReceivedByteCount, TransmittedByteCount, RxErrorCount, TxErrorCount, mcPktsRx;
 };
 
-// Protection and TX bursts that one interface requests. The chip gets the requests of all interfaces combined.
+// Protection and TX bursts that one interface requests. The driver combines the requests of interfaces that share a
+// band or an EDCA set, and sends the result to the chip.
 struct IF_HW_CTRL {
     u32 ProtectModes;                   // PROTECT_* modes that associated stations and neighbouring networks require
     u32 ManualProtect;                  // PROTECT_* modes that a command has set
