@@ -93,7 +93,7 @@ inline const RXD_VECTOR *rxd_vector(const RMAC_RXD *rxd, u32 group_valid) // gro
     return reinterpret_cast<const RXD_VECTOR *>(reinterpret_cast<const u8 *>(rxd) + rxd_len(group_valid)) - 1;
 }
 
-struct RXV_ENTRY { // entry of an RX vector report: two words of its own, then the full receive vector
+struct RXV_ENTRY { // entry of an RX vector report: two words that only reports have, then the receive vector
     le32 word[11];
 };
 WIRE_SIZE(RXV_ENTRY, 44);

@@ -45,7 +45,7 @@ enum : u32 { // WDEV::ForbidTx: while any bit is set, the interface drops packet
 
 constexpr u8 BCN_TX_IDLE = 1; // BCN_BUF::bcn_state: the beacon buffer is allocated. 0: there is no buffer
 
-struct TIM_BUF { // TIM frame, which is sent apart from the beacon. It lists the stations for which packets are buffered
+struct TIM_BUF { // TIM frame, separate from the beacon: lists the stations for which packets are buffered
     u8 bTimSntReq;
     NDIS_PACKET *TimPkt; // TX descriptor, then the TIM frame
     u8 TimIELocation;
@@ -59,7 +59,8 @@ struct BCN_BUF {
     u8 bcn_state;
     NDIS_PACKET *BeaconPkt; // TX descriptor, then the beacon frame
     u16 BeaconLen;          // length of descriptor and frame together, as last composed
-    u8 TimBitmaps[17]; // one bit for each AID: packets are buffered for this station. Bit 0: group frames are buffered
+    // one bit for each AID; 1: packets are buffered for the station. Bit 0 stands for group frames, and is never set
+    u8 TimBitmaps[17];
     u16 TimIELocationInBeacon;
     TIM_BUF tim_buf;
     u16 CsaIELocationInBeacon;

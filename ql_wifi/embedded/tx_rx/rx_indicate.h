@@ -7,7 +7,7 @@
 
 void Indicate_Legacy_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 void Indicate_802_3_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx); // for frames that the chip has translated to 802.3
-// Returns the number of subframes, including a malformed last one.
+// Returns the number of subframes, including a malformed subframe at the end.
 u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 // Delivers both frames of an aggregate in the vendor's own format. The body contains the length of the second frame (2
 // bytes), the body of the first frame, and the second frame with its Ethernet header.

@@ -42,7 +42,7 @@ void ReleaseBssIdx(VSMP_ADAPTER *pAd, u32 idx)
 struct BSS_KIND {
     u32 wdev_type; // 0: the row applies to all other types
     u32 NetworkType, ConnectionType;
-    // What the group frames of the BSS need: a WCID for their key, a TR_ENTRY, a MAC_TABLE_ENTRY.
+    // True if the group frames of the BSS need a WCID for their key, a TR_ENTRY or a MAC_TABLE_ENTRY, in this order.
     bool group_key, tr_entry, mac_entry;
 };
 static constexpr BSS_KIND kBssKinds[] = {

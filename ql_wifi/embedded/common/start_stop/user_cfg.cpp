@@ -60,7 +60,7 @@ static void set_adapter_defaults(VSMP_ADAPTER *pAd)
     os_zero_mem(static_cast<FirmwareSettings *>(pAd), sizeof(FirmwareSettings));
     pAd->PbcUpBound[4] = 32;
 
-    pAd->bLocalAdminMAC = FALSE; // addresses come from the EEPROM, unless the profile contains others
+    pAd->bLocalAdminMAC = FALSE; // MAC addresses come from the EEPROM, unless the profile contains addresses
     pAd->E2pAccessMode = 0;
     os_zero_mem(pAd->MbssAddress, sizeof pAd->MbssAddress);
     os_zero_mem(pAd->BfBackOffOn, sizeof pAd->BfBackOffOn);
