@@ -20,7 +20,9 @@ enum : u32 { // RX_BLK::Flags
     fRX_MIC_ERR_ADDR_MISMATCH = 0x80000,
 };
 
-struct RX_INFO { // bits of RX_BLK::hw_rx_info[3], filled from the frame's descriptor
+// bits of RX_BLK::hw_rx_info[3]. fill_rx_info() sets most of them from the frame's descriptor. The bits AMSDU, RSSI,
+// L2PAD, BssIdx3, wapi_kidx and pn_len are never set.
+struct RX_INFO {
     u32 BA : 1;
     u32 DATA : 1;
     u32 NULLDATA : 1;
@@ -52,10 +54,12 @@ enum : u8 {
 }; // RX_BLK::PayloadFormat: position of the subframe in its A-MSDU
 
 struct RX_BLK {
-    u32 hw_rx_info[4]; // words of the DMA descriptor; word 2 is the token instead. pRxInfo points to word 3
+    // [0] and [1]: words of the DMA descriptor. [2]: token of the frame. [3]: the RX_INFO to which pRxInfo points
+    u32 hw_rx_info[4];
     RX_INFO *pRxInfo;
     RMAC_RXD *rmac_info;
-    // 802.11 header. Of a frame translated to 802.3: its RXD_HEADER, which also begins with the frame control field
+    // The frame's 802.11 header. If the chip has translated the frame to 802.3: the RXD_HEADER from its descriptor,
+    // which also begins with the frame control field.
     const u8 *pHeader;
     u16 Duration;
     u8 FN;
@@ -64,7 +68,7 @@ struct RX_BLK {
     NDIS_PACKET *pRxPacket;
     u8 *pData;
     u16 DataSize; // length of pData; 0: the buffer contained a report or an incomplete frame
-    u8 NoFrame;   // 1: the buffer contained a report or an incomplete frame
+    u8 NoFrame;   // 1: the buffer contained a report or an incomplete frame. Only tests read this value
     u32 Flags;    // fRX_*
     u16 MPDUtotalByteCnt;
     u8 UserPriority;
@@ -74,7 +78,7 @@ struct RX_BLK {
     s8 rx_signal[6];
     // First two words of the receive vector. The rate of a data frame is decoded from them only when it is needed.
     u32 rate_words[2];
-    u16 rx_rate; // rate_bits() value, for all frames except data frames
+    u16 rx_rate; // rate_bits() value; not set for data frames
     u32 rxv_words[3];
     u16 token_id;
     u8 CipherMis, PayloadFormat, DeAmsduFail;

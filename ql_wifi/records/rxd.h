@@ -3,13 +3,15 @@
 
 #include "ql_wifi/records/hw_field.h"
 
-struct RMAC_RXD { // RX descriptor. The groups that GroupValid names follow in the order 4, 1, 2, 3
+// RX descriptor. Optional groups of fields follow in the order 4, 1, 2, 3. GroupValid says which groups are present.
+struct RMAC_RXD {
     le32 word[4];
 };
 WIRE_SIZE(RMAC_RXD, 16);
 
-namespace rxd {                             // fields of RMAC_RXD
-constexpr HwField RxByteCnt{0, 0x0000FFFF}; // length of descriptor, padding and frame together, in bytes
+namespace rxd { // fields of RMAC_RXD
+// length in bytes: descriptor, padding and frame together, or the whole report
+constexpr HwField RxByteCnt{0, 0x0000FFFF};
 constexpr HwField EtherTypeOffset{0, 0x007F0000};
 constexpr HwField IP{0, 0x00800000};
 constexpr HwField UT{0, 0x01000000};
@@ -91,7 +93,7 @@ inline const RXD_VECTOR *rxd_vector(const RMAC_RXD *rxd, u32 group_valid) // gro
     return reinterpret_cast<const RXD_VECTOR *>(reinterpret_cast<const u8 *>(rxd) + rxd_len(group_valid)) - 1;
 }
 
-struct RXV_ENTRY { // entry of an RX vector report: two words of its own, then the full receive vector
+struct RXV_ENTRY { // entry of an RX vector report: two words that only reports have, then the receive vector
     le32 word[11];
 };
 WIRE_SIZE(RXV_ENTRY, 44);

@@ -38,14 +38,14 @@ enum : u8 { // WDEV::PhyMode: the 802.11 modes of the interface, one bit for eac
     WMODE_5G = WMODE_A | WMODE_AN | WMODE_AC,
 };
 
-enum : u32 { // WDEV::ForbidTx: while any bit is set, the interface drops all packets that it should send
+enum : u32 { // WDEV::ForbidTx: while any bit is set, the interface drops packets from the network stack
     FORBID_TX_NOT_READY = 0x1,
     FORBID_TX_SUSPENDED = 0x2,
 };
 
 constexpr u8 BCN_TX_IDLE = 1; // BCN_BUF::bcn_state: the beacon buffer is allocated. 0: there is no buffer
 
-struct TIM_BUF { // TIM frame, which is sent apart from the beacon. It lists the stations for which packets are buffered
+struct TIM_BUF { // TIM frame, separate from the beacon: lists the stations for which packets are buffered
     u8 bTimSntReq;
     NDIS_PACKET *TimPkt; // TX descriptor, then the TIM frame
     u8 TimIELocation;
@@ -59,16 +59,19 @@ struct BCN_BUF {
     u8 bcn_state;
     NDIS_PACKET *BeaconPkt; // TX descriptor, then the beacon frame
     u16 BeaconLen;          // length of descriptor and frame together, as last composed
-    u8 TimBitmaps[17]; // one bit for each AID: packets are buffered for this station. Bit 0: group frames are buffered
+    // one bit for each AID; 1: packets are buffered for the station. Bit 0 stands for group frames, and is never set
+    u8 TimBitmaps[17];
     u16 TimIELocationInBeacon;
     TIM_BUF tim_buf;
     u16 CsaIELocationInBeacon;
     u8 CsaCount;        // channel switch count in the beacon's CSA element; 0: the beacon has no CSA element
     u8 BcnUpdateMethod; // BCN_UPDATE_*
-    // 1: the firmware refused the beacon or the BSS record. The driver sends them again in the next second
+    // 1: an update of the beacon or of the BSS record has failed or was postponed. The driver tries again once a
+    // second, but not while a channel switch is announced.
     u8 ResendPending;
     u8 BeaconStopRefused; // 1: the firmware refused to stop the beacon, and still sends it
-    // Passes a newly composed beacon to the chip. bcn_buf_init() sets the pointer.
+    // Passes the composed beacon to the chip, or stops the beacon if bBcnSntReq is FALSE. bcn_buf_init() sets the
+    // pointer.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
 };
 
@@ -109,9 +112,10 @@ struct NET_COUNTERS { // traffic counters for the statistics of the interface's 
     u32 RxCount, TxCount, ReceivedByteCount, TransmittedByteCount, RxErrorCount, TxErrorCount, mcPktsRx;
 };
 
-// Protection and TX bursts that one interface requests. The chip gets the requests of all interfaces combined.
+// Protection and TX bursts that one interface requests. The driver combines the requests of interfaces that share a
+// band or an EDCA set, and sends the result to the chip.
 struct IF_HW_CTRL {
-    u32 ProtectModes;                   // PROTECT_* modes that the stations of the interface need
+    u32 ProtectModes;                   // PROTECT_* modes that associated stations and neighbouring networks require
     u32 ManualProtect;                  // PROTECT_* modes that a command has set
     u32 TxBurstPrios;                   // one bit for each priority with which a TX burst is requested
     u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // TXOP length of the burst for each priority, in units of 32 us
@@ -139,12 +143,12 @@ struct WDEV {
     u8 if_addr[ADDR_LEN]; // MAC address of the interface
     u8 bssid[ADDR_LEN];
     u32 if_up_down_state; // 1 while the interface is up
-    u8 radio_on;          // TRUE after MlmeRadioOn(), FALSE after MlmeRadioOff()
-    u8 allow_beacon;      // the BSS may send beacons
+    u8 radio_on;          // TRUE after MlmeRadioOn(), FALSE after MlmeRadioOff(); the driver doesn't read the value
+    u8 allow_beacon;      // TRUE: the BSS may send beacons
     u8 bss_ready;         // TRUE: the BSS accepts authentication and association requests
     u8 bWmmCapable, EdcaIdx;
     u8 IgmpSnoopEnable;
-    // IGMP_SNOOP_*: set by a command. Replaces the profile's value until the interface is opened again
+    // IGMP_SNOOP_*: set by a command. It replaces the profile's value until the interface is brought up again.
     u8 IgmpSnoopByCommand;
     u8 rate_mode; // always 7 on client links; the driver doesn't read the value
     u32 ForbidTx;

@@ -1,6 +1,6 @@
-// Checks the errors that the chip reports for a received frame: FCS, ICV and TKIP MIC. A bad frame is dropped before
-// other code reads it. A station whose key the chip does not have is deauthenticated. If a station's frames get lost,
-// the log lines of this file give the reason.
+// Checks the errors that the chip reports for a received frame, for example FCS, ICV and TKIP MIC errors. Frames with
+// errors are dropped here. Only data from a device that is not associated continues to the data path, which answers
+// with a deauthentication. If a station's frames get lost, the log lines of this file give the reason.
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -32,8 +32,8 @@ bool needs_aad_om_detection(const MAC_TABLE_ENTRY *entry)
     return entry && can_associate(entry->EntryType) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
 }
 
-// True: the station table entry belongs to the interface that received the frame. A client link and its repeater
-// clients have separate entries for the root access point, all with the same address.
+// False: the station table entry belongs to another interface than the one that received the frame. A client link and
+// its repeater clients have separate entries for the root access point, all with the same address.
 bool belongs_to_receiver(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (!pAd->ApCfg.RepeaterEnable)
@@ -71,9 +71,10 @@ void log_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 
 constexpr u8 AAD_OM_HOLD_OFF = 3; // seconds
 
-// Changes whether the chip includes the HT control field when it decrypts the station's frames. This happens each time
-// that more than HTC_ICV_Err_TH of these frames had ICV errors. The first frame that is decrypted ends the search.
-// Other devices can send bad frames with the station's address, so a single change is not final.
+// Switches to the other variant of the AAD (the header fields that the MIC covers) for the station's frames with an HT
+// control field. This happens each time that more than HTC_ICV_Err_TH such frames had ICV errors. The first such frame
+// that is decrypted ends the search. Other devices can send bad frames with the station's address, so a single change
+// is not final.
 void toggle_aad_om_after_icv_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (!needs_aad_om_detection(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
@@ -86,8 +87,8 @@ void toggle_aad_om_after_icv_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u
     ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, entry->HTC_AAD_OM_Force));
 }
 
-// Repeats the command to leave out the HT control field, at most once in AAD_OM_HOLD_OFF seconds: any device can send
-// bad frames with the station's address, and the command queue has no limit.
+// Sends the command for the AAD variant of the station again, at most once in AAD_OM_HOLD_OFF seconds: any device can
+// send bad frames with the station's address, and the command queue has no limit.
 void resend_aad_om_request(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (entry->HTC_AAD_OM_CountDown)
@@ -165,8 +166,8 @@ bool is_unicast_data_for_us(const RX_BLK *pRxBlk)
 }
 
 // True: the frame is data from a device that is not associated, for example a station that missed its deauthentication.
-// The frame can't be decrypted. It still continues to the data path, which sends another deauthentication and drops the
-// frame.
+// The chip can't decrypt the frame. The frame still continues to the data path, which sends a deauthentication and
+// drops the frame.
 bool is_data_from_unassociated(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     return is_unicast_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_unassociated_sender(pAd, pRxBlk);
@@ -214,15 +215,16 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return false;
     }
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
-    if (pRxBlk->CipherMis && deauth_sender_without_key(pAd, pRxBlk)) // CipherMis: the chip has no key for the sender
+    // CipherMis: the frame is encrypted, but the chip has no key for the sender, or the reverse
+    if (pRxBlk->CipherMis && deauth_sender_without_key(pAd, pRxBlk))
         return false;
     if (info.HTC && !(word & troubles))
         end_aad_om_detection_if_decrypted(pRxBlk);
 
     if (info.Crc)
         return false;
-    // A frame with errors from a device that is not associated is accepted here: the data path answers it with a
-    // deauthentication, and drops it.
+    // A unicast frame with a cipher error from a device that is not associated is accepted here: the data path answers
+    // the frame with a deauthentication, and drops it.
     if (!info.CipherErr || (info.U2M && pRxBlk->wcid == WCID_NONE))
         return true;
     APRxErrorHandle(pAd, pRxBlk);

@@ -195,7 +195,8 @@ bool detect_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
     return is_packet;
 }
 
-// Stores the frame's rate for the station. Some frames come without a receive vector: the previous rate is kept.
+// Stores the rate of a unicast frame for the station. If the frame came without a receive vector, the previous rate is
+// kept.
 inline void store_station_rx_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (pRxBlk->pRxInfo->U2M && field_get(pRxBlk->rmac_info->word, rxd::GroupValid) & RXD_GROUP_3)
@@ -415,7 +416,7 @@ bool detect_retransmission(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 
 int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
 {
-    if (pRxBlk->Flags & fRX_AMPDU) // the reorder buffer detects duplicates of these frames itself
+    if (pRxBlk->Flags & fRX_AMPDU) // in a block-ack session, the reorder buffer detects duplicates
         return FALSE;
     const bool null = (pRxBlk->pHeader[0] & 0x7C) == FC_NULL_DATA;
     return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && detect_retransmission(pAd, pRxBlk);
@@ -446,7 +447,8 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return drop_duplicate_frame(pAd, pRxBlk);
 
     store_station_rx_rate(entry, pRxBlk);
-    if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk)) // the chip translates only the first fragment
+    // the chip translates only the first fragment of a frame
+    if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk))
         return;
     count_station_rx(entry, pRxBlk->MPDUtotalByteCnt);
     if (!is_data_port_open(pAd, entry))

@@ -1,5 +1,5 @@
-// Reassembles fragmented data frames. All reassembly buffers but the last are for authorized stations, with one frame
-// at a time for each station. All other senders share the last buffer, because any device can send a first fragment,
+// Reassembles fragmented data frames, at most one at a time for each authorized station. Senders that are not
+// authorized share the last reassembly buffer, and can't use the other buffers. Any device can send a first fragment,
 // and would otherwise push out the frame of an authorized station.
 #pragma once
 
@@ -21,7 +21,8 @@ constexpr u32 duplicate_detection_slot(u8 frame_control, u8 tid)
 u32 duplicate_detection_slot(const RX_BLK *);
 
 // Adds a fragment to its frame, and takes over the block's packet. After the last fragment, the block describes the
-// whole frame. Otherwise pRxPacket is null: fragments are still missing, or the fragment was dropped.
+// whole frame. Otherwise pRxPacket is null: fragments are still missing, or the fragment or the whole frame was
+// dropped.
 void VSMPDeFragmentDataFrame(VSMP_ADAPTER *, RX_BLK *);
 // Returns the buffer in which the sender's fragments are collected.
 FRAG_FRAME &select_fragment_buffer(VSMP_ADAPTER *, u8 wcid);

@@ -11,8 +11,8 @@
 // descriptor with its padding. 0: the buffer contained a report, which was handled, or an incomplete frame.
 u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
-// Handles a buffer that the driver drops. A token report is still evaluated, so that its tokens and their packets are
-// freed.
+// Handles a buffer that the driver drops, but is not called at present. A token report is still evaluated, so that its
+// tokens and their packets are freed.
 int pkt_alloc_fail_handle(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 inline bool is_token_report(std::span<const u8> buffer)
 {
@@ -30,7 +30,7 @@ int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 // The functions below copy rate and signal strength from a receive vector into the block. kind: the format of the
 // vector.
 enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 }; // RXV_ENTRY of a report; RXD_VECTOR in a frame's descriptor
-// Not called for data frames: no code reads their signal strength.
+// Not called for data frames, so their rx_signal stays 0.
 void store_rx_signal_and_rate(RX_BLK *, const RXD_VECTOR *);
 void parse_report_vector(VSMP_ADAPTER *, u8 kind, RX_BLK *, const RXV_ENTRY *);
 inline void store_rx_rate(RX_BLK *pRxBlk, const le32 *vector)

@@ -50,8 +50,8 @@ bool is_for_8021x_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, boo
 }
 
 // True: the frame is addressed to the access point, or to the group address of 802.1X. Until the station is authorized,
-// other frames are dropped: bridge and switches would learn the sender's address from them, and it may belong to
-// another device.
+// frames to other addresses don't reach the network stack: bridge and switches would learn the sender's address from
+// them, and this address may belong to another device.
 bool is_for_authenticator(const RX_BLK *pRxBlk, const WDEV *wdev)
 {
     constexpr u8 pae_group_address[ADDR_LEN] = {0x01, 0x80, 0xC2, 0, 0, 0x03};
@@ -105,8 +105,8 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
     const bool in_clear = pRxBlk->CipherMis;
     const bool was_authorized =
         may_pass_port(pAd->MacTab.tr_entry[entry->wcid], false) && !is_waiting_for_wep_key(entry, wdev);
-    // An unencrypted frame with the address of an authorized station is dropped, unless it is an EAPOL-Key frame: these
-    // have a MIC, which the handshake checks.
+    // An unencrypted frame with the address of an authorized station is dropped, unless it is an EAPOL-Key frame: the
+    // handshake checks the MIC of EAPOL-Key frames.
     if (in_clear && was_authorized && pRxBlk->pData[PACKET_TYPE_OFFSET] != EAPOL_PACKET_KEY) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;

@@ -5,8 +5,8 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
-// False: every frame takes the slow path. This is so during a halt, a factory test or an error recovery, and while a
-// client link or repeater client is connected.
+// False: every frame takes the slow path. This is so until the driver is initialised, during a halt, a factory test or
+// an error recovery, after the card was removed, and while a client link or repeater client is connected.
 inline bool is_rx_fast_path_on(const VSMP_ADAPTER *pAd)
 {
     constexpr u32 asked = fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_TEST_MODE;

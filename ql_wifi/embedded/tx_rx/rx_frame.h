@@ -25,7 +25,8 @@ inline void set_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wcid)
     pRxBlk->pEntry = wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
-// count_rx_frame() counts every received frame. The two functions below count only data frames of known stations.
+// count_rx_frame() counts every received frame. count_bss_rx() and count_station_rx() count only data frames of known
+// stations.
 inline void count_rx_frame(VSMP_ADAPTER *pAd)
 {
     pAd->RxFrameCnt++;

@@ -37,7 +37,8 @@ WDEV *drop_without_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, c
     return nullptr;
 }
 
-// Returns the interface with this index. If there is none, the packet is freed, and null is returned.
+// Returns the interface with this index. If there is none, or if it has no network device, the packet is freed, and
+// null is returned.
 inline WDEV *find_interface_or_drop(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text,
                                     const char *caller)
 {
@@ -90,8 +91,8 @@ inline bool restore_host_mac_in_broadcast_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *
     return pRxBlk->pRxInfo->Bcast && restore_dhcp_host_and_clear_checksum(pAd, pkt);
 }
 
-// Delivers one subframe of an A-MSDU. Its Ethernet header is written directly in front of its body, over the old
-// headers.
+// Delivers one subframe of an A-MSDU. In most cases, the new Ethernet header overwrites the subframe's old headers,
+// directly in front of its body.
 void announce_amsdu_subframe(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const EthernetFrame &part,
                              u8 op_mode)
 {

@@ -1,5 +1,5 @@
-// Delivers received data as Ethernet frames, to the network stack and to other stations. Each function takes over its
-// packet.
+// Delivers received data as Ethernet frames, to the network stack and to other stations. The functions that deliver a
+// packet also take it over.
 #pragma once
 
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -7,14 +7,15 @@
 
 void Indicate_Legacy_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 void Indicate_802_3_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx); // for frames that the chip has translated to 802.3
-// Returns the number of subframes, including a malformed last one.
+// Returns the number of subframes, including a malformed subframe at the end.
 u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 // Delivers both frames of an aggregate in the vendor's own format. The body contains the length of the second frame (2
 // bytes), the body of the first frame, and the second frame with its Ethernet header.
 void Indicate_AVesnor_Packet(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *, u8 wdev_idx);
 
 // True: the sender may use this source address. A station may use only its own address. This also holds for each
-// subframe of an A-MSDU, which has a source address of its own and could contain another device's.
+// subframe of an A-MSDU, because a subframe has its own source address field, and could contain the address of another
+// device.
 inline bool is_source_address_allowed(const MAC_TABLE_ENTRY &sender, const u8 *source)
 {
     return sender.EntryType != ENTRY_TYPE_STA_CLIENT || same_address(sender.Addr, source);

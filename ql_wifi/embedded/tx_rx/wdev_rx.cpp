@@ -56,8 +56,8 @@ static int rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk
     return 0;
 }
 
-// Returns the packet of a received frame. Null: the packet was dropped, or stays with its token until the firmware has
-// reported the frame's place in the order.
+// Returns the packet of a received frame. Null: the packet was dropped, or stays with its token because the frame is
+// not marked as in order. The driver never sets this mark, so with cut-through reception no frame is delivered.
 static NDIS_PACKET *take_packet_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;

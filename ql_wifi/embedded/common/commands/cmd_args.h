@@ -35,7 +35,8 @@ int parse_hex_string(const char *text, u32 *value);
 u8 band_of_request(VSMP_ADAPTER *); // returns band 0 if the interface is bound to no band
 
 // Copies the text in the request's buffer, and terminates it. Returns 0 or an error. -T_EFAULT: the buffer can't be
-// read. -T_EINVAL: the text is too long, and half a value would be a different value.
+// read. -T_EINVAL: the text is too long. Such a text is refused, because its beginning alone would be a different
+// value.
 int copy_request_text(const IOCTL_REQ_DATA *, std::span<char> text);
 
 // Copies a record from the request's buffer. Returns 0 or an error. -T_EINVAL: the buffer is shorter than the record.

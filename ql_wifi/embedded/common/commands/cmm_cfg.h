@@ -30,11 +30,13 @@ int VS_CfgSetAutoFallBack(VSMP_ADAPTER *, const char *text);
 
 void set_ba_cap(VSMP_ADAPTER *, u32 field, u32 value);            // sets a BA_CAP_* field of CommonCfg.BACapability
 void set_ba_cap_and_config(VSMP_ADAPTER *, u32 field, u32 value); // sets the field in REGBACapability as well
-void set_auto_ba_enabled(VSMP_ADAPTER *, bool on);                // sets BA_CAP_AUTO and BA_CAP_POLICY in both words
+// sets BA_CAP_AUTO and BA_CAP_POLICY in BACapability and REGBACapability
+void set_auto_ba_enabled(VSMP_ADAPTER *, bool on);
 
 enum : u8 { FIXED_TXMODE_HT = 0, FIXED_TXMODE_CCK = 1, FIXED_TXMODE_OFDM = 2, FIXED_TXMODE_VHT = 3 };
 u8 VS_CfgSetFixedTxPhyMode(const char *text);
-// Returns MCS_AUTO, and sets *automatic, if the text names no MCS.
+// Returns the MCS that the text names, or MCS_AUTO if the text names none. *automatic: set to 1 for MCS_AUTO, otherwise
+// to 0.
 u8 VS_CfgSetTxMCSProc(const char *text, u8 *automatic);
 
 // Sets the PIN that the interface uses as enrollee.

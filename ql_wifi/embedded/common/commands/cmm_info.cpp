@@ -8,7 +8,7 @@
 
 static constexpr u32 DEBUG_LEVEL_MAX = 6;
 
-// Both commands log the current value, even if they have not changed it.
+// Sets the debug level, and logs the current level. A level above DEBUG_LEVEL_MAX is refused.
 static int Set_Debug_Proc(VSMP_ADAPTER *, char *value)
 {
     const u32 level = u32(os_str_tol(value, nullptr, 10));

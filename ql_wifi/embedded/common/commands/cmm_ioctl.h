@@ -14,7 +14,7 @@ enum : u32 {
     CMD_VSPRIV_IOCTL_NETDEV_GET = 0x5000,    // result: NetDevice *, the card's main device
     CMD_VSPRIV_IOCTL_NETDEV_SET = 0x5001,    // argument: "data" is the NetDevice itself
     CMD_VSPRIV_IOCTL_OPMODE_GET = 0x5002,    // result: u32, OPMODE_*
-    CMD_VSPRIV_IOCTL_TASK_LIST_GET = 0x5003, // result: VSMP_OS_TASK *[4]
+    CMD_VSPRIV_IOCTL_TASK_LIST_GET = 0x5003, // result: VSMP_OS_TASK *[4]; element 1 is not written
     CMD_VSPRIV_IOCTL_IRQ_INIT = 0x5004,
     CMD_VSPRIV_IOCTL_IRQ_RELEASE = 0x5005,
     CMD_VSPRIV_IOCTL_PCI_DEV_GET = 0x5006, // result: kern::PciDev *
@@ -44,7 +44,7 @@ enum : u32 {
     CMD_VSPRIV_IOCTL_PROBE_HOOK = 0x5043,
 };
 
-enum : int { // results of handlers, besides 0 and negative error numbers
+enum : int { // errors of handlers that os/linux converts to negative error numbers
     IOCTL_STATUS_EINVAL = 30000,
     IOCTL_STATUS_EOPNOTSUPP = 30001,
     IOCTL_STATUS_EFAULT = 30002,

@@ -3,6 +3,7 @@
 
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 
-// Called when the card opens. Both functions send the configured setting to the firmware.
+// These functions send the configured settings to the firmware when the card opens. If RED is off, red_is_enabled()
+// sends nothing.
 void red_is_enabled(VSMP_ADAPTER *);
 void cp_support_is_enabled(VSMP_ADAPTER *);

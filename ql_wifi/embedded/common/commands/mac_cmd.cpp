@@ -13,7 +13,7 @@
 
 namespace {
 
-// From here on, only administrators may read: the chip's memory contains keys.
+// Registers from this address on can be read only by administrators, because the chip's memory contains keys.
 constexpr u32 UNPRIVILEGED_REG_END = 0x40000;
 constexpr u32 WINDOW_SIZE = 0x100000;
 

@@ -70,7 +70,7 @@ static char *next_command(char **text)
 }
 
 // True: a value contains a comma. This is so if the word behind a comma is neither KEY=VALUE nor a known command.
-// Without this check, only the first part of such a passphrase would be set, and stations could no longer join.
+// Without this check, only the first part of a passphrase with a comma would be set, and stations could no longer join.
 static bool has_comma_in_value(COMMAND_FILES files, std::string_view text)
 {
     bool follows_value = false;

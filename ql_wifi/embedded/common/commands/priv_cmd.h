@@ -36,13 +36,13 @@ using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 #include "ql_wifi/embedded/common/commands/command_files.h"
 #undef COMMANDS_OF
 
-// Run the commands in the request's buffer, and return 0 or an error. -T_EINVAL: a command was refused. -T_ENOMEM,
-// -T_EFAULT: no command was run.
+// Run the commands in the request's buffer, and return 0 or an error. -T_EINVAL: a command was refused or is unknown.
+// -T_ENOMEM, -T_EFAULT: no command was run.
 int VSMPAPPrivIoctlSet(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPAPPrivIoctlShow(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
-// These functions run commands that don't come from user space. The commands apply to the interface of the last
-// request, or to that of a ScopedRequestTarget.
+// run_set_commands() and run_show_commands() also run commands that don't come from user space. Such commands apply to
+// the interface of the last request, or to that of a ScopedRequestTarget.
 COMMAND_FILES all_command_files();
 int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 int run_show_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);

@@ -16,7 +16,8 @@
 #include "ql_wifi/test_mode/ate_rx.h"
 
 // --- compatibility with older stations ------------------------------------------------------------------------------
-// Stores the setting and sends it to the chip. Then each BSS announces the slot time that its stations support.
+// Stores the setting. If a band is on a 2.4 GHz channel, sends the slot time to the chip. Then each running BSS
+// announces the slot time that its stations support.
 static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!VS_CfgSetShortSlot(pAd, value))
@@ -147,8 +148,8 @@ static void clear_mac_counters(MacCounters &counters)
     counters = cleared;
 }
 
-// Clears the counters of all stations, also in the firmware, which resets its counts when they are read. After the
-// first request that fails, no further requests are sent.
+// Clears the counts of sent and failed frames and of soundings of all stations. The firmware's own counts are cleared
+// by reading them. After the first request that fails, no further requests are sent.
 static int clear_station_counters(VSMP_ADAPTER *pAd)
 {
     int status = STATUS_OK;

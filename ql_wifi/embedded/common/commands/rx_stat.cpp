@@ -1,4 +1,5 @@
-// Private command "rx": returns measurements and counters of the receiver as text.
+// Private command "rx": "stat" returns measurements and counters of the receiver as text, and "vector" switches the
+// chip's reports of RX vectors on or off.
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"

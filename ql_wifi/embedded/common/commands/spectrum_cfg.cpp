@@ -30,7 +30,8 @@ u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd)
     return node;
 }
 
-// Returns the band of the capture node: RF_CAP_*, or 0 if the node belongs to neither band.
+// Returns the band of the capture node: RF_CAP_*, or 0 if the node belongs to neither band. If the card uses a single
+// band, all nodes belong to this band.
 static u8 rf_of_capture_node(VSMP_ADAPTER *pAd, u32 node)
 {
     constexpr u32 last_of_first = 12;
@@ -257,7 +258,7 @@ int dump_raw_capture(VSMP_ADAPTER *pAd)
 }
 
 // --- samples of four receive paths
-u32 rx_path_sample_bits(u32 node) // width of I and of Q; 0: the node has no such samples
+u32 rx_path_sample_bits(u32 node) // width of I and of Q in bits; 0: the node has no samples of four receive paths
 {
     if (node == 6) {
         LOG(LOG_CFG, LOG_TRACE, "Dump 4-Way RXADC ---->\n");

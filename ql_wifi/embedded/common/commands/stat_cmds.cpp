@@ -24,7 +24,8 @@ namespace {
 // --- command "stat" -------------------------------------------------------------------------------------------------
 struct CounterRow {
     const char *text;
-    u64 MacCounters::*counter; // null: this chip has no source for it
+    // null: this chip does not count these events, or print_mac_counters() reads another field
+    u64 MacCounters::*counter;
 };
 constexpr CounterRow kCounters[] = {
     {"TransmittedFragmentCount = %lld\n", &MacCounters::TxSuccessCount},
@@ -83,8 +84,8 @@ void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
     PRINT_ALWAYS("\t\t\tAutoMCS[%02d]: %u (%d%%)\n", mcs, sent, 100);
 }
 
-// answers: false if the firmware has not answered before. It is sent no requests then, because each would take seconds.
-// Returns false if the firmware did not answer.
+// answers: false if the firmware did not answer an earlier request. The firmware then gets no further requests, because
+// each would take seconds. Returns false if the firmware did not answer.
 bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {

@@ -17,9 +17,9 @@
 
 enum : u32 {                   // actions after a new value was stored, in this order
     UPDATE_HT_VHT = 0x01,      // applies the HT and VHT settings of the interface, and updates its beacon
-    UPDATE_TUNING = 0x20,      // tunes the radio to a new channel width or secondary channel
+    UPDATE_TUNING = 0x20,      // tunes the radio to a new channel width or secondary channel, and updates all beacons
     UPDATE_BSS_INFO = 0x02,    // sends the record of each running BSS to the firmware
-    UPDATE_REKEY_TIMER = 0x04, // restarts the rekey timer of the interface, if it is running
+    UPDATE_REKEY_TIMER = 0x04, // restarts the rekey timer of the interface, if its BSS is running
     UPDATE_BEACON = 0x08,      // updates the beacon of the interface
     UPDATE_ALL_BEACONS = 0x10,
 };

@@ -42,7 +42,7 @@ void ReleaseBssIdx(VSMP_ADAPTER *pAd, u32 idx)
 struct BSS_KIND {
     u32 wdev_type; // 0: the row applies to all other types
     u32 NetworkType, ConnectionType;
-    // What the group frames of the BSS need: a WCID for their key, a TR_ENTRY, a MAC_TABLE_ENTRY.
+    // True if the group frames of the BSS need a WCID for their key, a TR_ENTRY or a MAC_TABLE_ENTRY, in this order.
     bool group_key, tr_entry, mac_entry;
 };
 static constexpr BSS_KIND kBssKinds[] = {
@@ -94,7 +94,7 @@ static BSS_RADIO bss_radio_of(const WDEV *wdev)
     return {.Channel = wdev->channel, .Centre = wdev->CentralChannel, .Width = wlan_operate_get_bw(wdev)};
 }
 
-// False during a scan, and while a channel switch is announced: the radio is then tuned to another channel.
+// False during a scan, and while a channel switch is announced. The BSS record then keeps its channel.
 static bool is_radio_on_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;

@@ -1,4 +1,5 @@
-// Private command "radio_info": prints the current channel, width and PHY modes of bands and interfaces.
+// Private commands "radio_info", which prints the current channel, width and PHY modes of bands and interfaces, and
+// "hw_nat_register", which lists the interfaces with their network devices.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"

@@ -195,7 +195,7 @@ WDEV *WdevSearchByBssid(VSMP_ADAPTER *pAd, const u8 *bssid)
 
 WDEV *WdevSearchByOmacIdx(VSMP_ADAPTER *pAd, u8 omac_idx)
 {
-    // A closed interface keeps its OmacIdx, which may belong to another interface by now.
+    // An interface that is down keeps its OmacIdx, which may belong to another interface by now.
     return search_wdev(pAd, __func__, LOG_ERROR,
                        [omac_idx](const WDEV *wdev) { return wdev->pHObj && wdev->OmacIdx == omac_idx; });
 }

@@ -24,7 +24,7 @@ WDEV *get_wdev_by_ioctl_idx_and_iftype(VSMP_ADAPTER *, u32 idx, u32 if_type);
 NetDevice *get_netdev_from_bssid(VSMP_ADAPTER *, u32 wdev_idx);
 
 const char *wdev_type2str(u32 wdev_type); // wdev_type: WDEV_TYPE_*
-// Returns the widest BW_* of all open interfaces on the channel's band.
+// Returns the widest BW_* of all interfaces that are up on the channel's band; on 2.4 GHz at most BW_40.
 u8 decide_phy_bw_by_channel(VSMP_ADAPTER *, u8 channel);
 void update_att_from_wdev(WDEV *dest, WDEV *source);
 

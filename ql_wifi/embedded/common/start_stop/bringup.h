@@ -1,5 +1,5 @@
-// Starts the chip when the first network device is opened, and stops it when the last one is closed. kBringUp in
-// bringup.cpp lists the steps of an open, and kShutDown the steps of a close.
+// Starts the chip when the first network device is opened, and stops the chip when the last one is closed. In
+// bringup.cpp, kIrqSteps and kBringUp list the steps of an open, and kShutDown the steps of a close.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -50,7 +50,7 @@ enum : u32 {
 };
 
 struct OPEN_STEP {
-    u32 mark; // OPEN_*; 0: the step leaves nothing to undo
+    u32 mark; // OPEN_*; 0: no close step depends on this step
     int (*run)(VSMP_ADAPTER *);
     const char *failed; // log line for a failure, with the status
     const char *done;   // log line for success

@@ -60,7 +60,7 @@ static void set_adapter_defaults(VSMP_ADAPTER *pAd)
     os_zero_mem(static_cast<FirmwareSettings *>(pAd), sizeof(FirmwareSettings));
     pAd->PbcUpBound[4] = 32;
 
-    pAd->bLocalAdminMAC = FALSE; // addresses come from the EEPROM, unless the profile contains others
+    pAd->bLocalAdminMAC = FALSE; // MAC addresses come from the EEPROM, unless the profile contains addresses
     pAd->E2pAccessMode = 0;
     os_zero_mem(pAd->MbssAddress, sizeof pAd->MbssAddress);
     os_zero_mem(pAd->BfBackOffOn, sizeof pAd->BfBackOffOn);
@@ -79,8 +79,8 @@ static void init_block_ack_config_and_table(VSMP_ADAPTER *pAd)
 }
 
 // --- BSSs and links --------------------------------------------------------------------------------------------------
-// Resets what an interface record contains of the last configuration. Network device, index in wdev_list and data path
-// functions are kept.
+// Resets the settings that an interface has from the last profile or from commands. Network device, index in wdev_list
+// and data path functions are kept.
 static void set_interface_defaults(WDEV &wdev)
 {
     wdev.PhyMode = WMODE_2G;

@@ -4,7 +4,8 @@
 
 #include "ql_wifi/records/task.h"
 
-// Returns 0, or an error with a null adapter. The caller keeps the OS_HANDLE in both cases.
+// Returns 0, or an error with a null adapter. After an error, the caller has to free the OS_HANDLE. Otherwise
+// VSMPFreeAdapter() frees it together with the adapter.
 int VSMPAllocAdapterBlock(OS_HANDLE *, VSMP_ADAPTER **);
 int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length);
 void VSMPFreeAdapter(VSMP_ADAPTER *); // frees its OS_HANDLE, too
