@@ -32,7 +32,8 @@ TEST(Calibration, EachSegmentUsesTheRecordOfTheNearestFrequency)
 {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
-    std::vector<u8> records(64 * 1024, 0x5A); // not blank: for blank records, the chip would measure again
+    // not blank: without stored results, the firmware would calibrate the channel itself
+    std::vector<u8> records(64 * 1024, 0x5A);
     pAd->CalDcocBuffer = pAd->CalDpdBuffer1 = pAd->CalDpdBuffer2 = records.data();
     pAd->bDCOCReloaded = pAd->bDPDReloaded = 1;
     pAd->E2pAccessMode = E2P_FLASH_MODE;
@@ -78,8 +79,9 @@ TEST(Calibration, EachSegmentUsesTheRecordOfTheNearestFrequency)
     }
 }
 
-// The power limits are in a file, and the calibration results in buffers that replace the flash. With each channel
-// switch, both must reach the chip, or the defaults if there are none.
+// The power limits are in a file, and the calibration results in buffers that replace the flash. The driver must send
+// both to the firmware with each channel switch. Without a file, there is no limit. Without stored results, the
+// firmware calibrates the channel itself.
 struct ChannelTuning : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -170,12 +172,13 @@ TEST_F(ChannelTuning, SwitchSucceedsWithoutPowerLimitsOrAfterRefusedSwitch)
     EXPECT_EQ(44, pAd->TunedChannel[0]);
 }
 
-// Two threads switch the channel at once, and the first reply arrives late or never. Chip and driver must end on the
-// same channel.
+// Two threads switch the channel at the same time, and the first reply arrives late or never. Chip and driver must end
+// on the same channel.
 TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndDriverOnOneChannel)
 {
     openWithPowerLimits("");
-    pAd->ApCfg.MBSSID[0].wdev.channel = 48; // the driver would switch the band back to any other channel of the BSS
+    // the channel of the last switch: the driver restarts a band whose radio stays on another channel than the BSS
+    pAd->ApCfg.MBSSID[0].wdev.channel = 48;
     constexpr u8 channel_switch = 0x08;
     static VSMP_ADAPTER *adapter;
     adapter = pAd;

@@ -57,8 +57,8 @@ TEST(CarrierSense, ThresholdsDependOnFalseAlarmsAndTheWeakestStation)
     }
 }
 
-// The thresholds of the last open may be too high for a weak station. If they stayed, the card would not receive this
-// station after the next open either.
+// Thresholds that were set before the card closed may be too high for a weak station. If they stayed, the card would
+// not receive this station after the next open.
 TEST(CarrierSense, EachOpenRestoresTheDefaultThresholds)
 {
     OneCard card;

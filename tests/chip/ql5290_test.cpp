@@ -109,14 +109,14 @@ TEST(BssAddress, EachBssHasItsOwnAddress)
         {{0x00, 0x11, 0x22, 0x33, 0x44, 0x55}, 4, 0, {0x00, 0x11, 0x22, 0x33, 0x44, 0x55}},
         {{0x00, 0x11, 0x22, 0x33, 0x44, 0x55}, 4, 2, {0x02, 0x11, 0x22, 0x23, 0x44, 0x55}},
         {{0x00, 0x11, 0x22, 0x33, 0x44, 0x55}, 2, 1, {0x02, 0x11, 0x22, 0x33, 0x44, 0x55}},
-        // differs from the address of the main BSS
+        // the derived address must differ from the main BSS's address, which already begins with 02
         {{0x02, 0x11, 0x22, 0x33, 0x44, 0x55}, 2, 1, {0x02, 0x11, 0x22, 0x23, 0x44, 0x55}},
     };
     for (auto &c : cases) {
         BareAdapter bare;
         ql5290_init(bare.pAd);
         std::copy(c.own.begin(), c.own.end(), bare.pAd->CurrentAddress);
-        if (c.idx) // the profile has the main BSS's address for this BSS, too
+        if (c.idx) // the profile sets the main BSS's address for this BSS, too
             std::copy(c.own.begin(), c.own.end(), bare.pAd->MbssAddress[c.idx]);
         bare.pAd->ApCfg.BssidNum = c.bss_num;
         Address address{};

@@ -115,8 +115,8 @@ TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
     }
 }
 
-// A request to delete WCID 255 clears the whole station table. Requests for other WCIDs behind the end of the table
-// must not reach the chip.
+// A request to delete WCID 255 clears the whole station table. The table ends with WCID 127. Requests to delete other
+// WCIDs above 127, or to add WCIDs above 128, must not reach the chip.
 TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
 {
     pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { return logChipCall("del %u ", wcid), 0; };
@@ -138,8 +138,8 @@ TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
     }
 }
 
-// A reply of the firmware may be lost, so a refused command is sent a second time. The log must show a second refusal:
-// without an entry in the chip, the station is associated but hardly gets any data.
+// A reply of the firmware may be lost, so the driver sends a failed command a second time. The log must show if the
+// second attempt fails, too: without an entry in the chip, the station is associated but hardly gets any data.
 TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsLogged)
 {
     static int refusals;
@@ -160,7 +160,8 @@ TEST_F(HwCtrlReq, RadioOnOffRequestsRunAndOverheatingQueuesRadioOff)
     ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_ON));
     EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOn"));
 
-    // another thread switches off the radio of an overheated chip, because this may wait for the request thread
+    // The command thread switches off the radio of an overheated chip. The request thread must not do this, because it
+    // may have to wait for its own requests.
     VSInitializeCmdQ(&pAd->CmdQ);
     ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd));
     runAndTakeChipCalls();
@@ -197,8 +198,8 @@ TEST_F(HwCtrlReq, InvalidBeaconTemplateIsRefused)
     VSMPFreeNdisPacket(pAd, packet);
 }
 
-// The repeater accepts no further client while too many are pending. A client that stayed in this count would block the
-// repeater for good.
+// The repeater accepts no further client while too many are pending. A client that is never removed from the count of
+// pending clients would block the repeater for good.
 TEST_F(HwCtrlReq, PendingRepeaterClientsAreCountedUntilHandled)
 {
     const u8 addr[ADDR_LEN]{};

@@ -7,7 +7,7 @@
 
 #include <gtest/gtest.h>
 
-// The tests replace the handler of the LED request by their own.
+// The tests replace the handler of the LED request with a handler of their own.
 static u32 ran, released, sleep_ms;
 static std::vector<u8> seen; // first data byte of each request that ran
 
@@ -46,8 +46,8 @@ struct HwCtrl : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
-// The caller's buffer is on its stack, and no longer exists when a late handler writes the answer. The kernel layer
-// reports a request that is never freed, and the address sanitizer one that is freed twice.
+// The caller's buffer is on the caller's stack, and no longer exists when a late handler writes the answer. The kernel
+// layer reports a request that is never freed, and the address sanitizer reports one that is freed twice.
 TEST_F(HwCtrl, TimedOutCallersBufferIsNotWritten)
 {
     ASSERT_EQ(0, HwCtrlInit(pAd));
@@ -68,8 +68,8 @@ TEST_F(HwCtrl, TimedOutCallersBufferIsNotWritten)
     EXPECT_EQ(0u, released);
 }
 
-// After HwCtrlExit, no request may run. Otherwise a close would find its records half sent, and two handlers would
-// access the chip at once. The memory that belongs to the remaining requests must be freed.
+// After HwCtrlExit, no request may run, because the card is closing. The memory that belongs to the remaining requests
+// must be freed.
 TEST_F(HwCtrl, ExitReleasesQueuedRequestsWithoutRunningThem)
 {
     ASSERT_EQ(0, HwCtrlInit(pAd));
@@ -91,7 +91,7 @@ TEST_F(HwCtrl, ExitReleasesQueuedRequestsWithoutRunningThem)
     EXPECT_EQ(2u, released);
     EXPECT_TRUE(pAd->Flags & fVSMP_ADAPTER_HALT_IN_PROGRESS);
 
-    EXPECT_EQ(1, enqueueLedRequest({4})); // refused, but its data is released, too
+    EXPECT_EQ(1, enqueueLedRequest({4})); // the request is refused, but its data is released as well
     EXPECT_EQ(3u, released);
 }
 

@@ -34,7 +34,7 @@ TEST_F(MacRegisters, AirtimeIsCompleteDespiteOtherCounterReaders)
     mac.addToMibCounter(0, 0x98, 100);
     Update_Mib_Bucket_500Ms(pAd);
     mac.addToMibCounter(0, 0x48, 50);
-    update_ch_busy_total(pAd, 0); // other functions read the counters in between
+    update_ch_busy_total(pAd, 0); // other commands and functions read the same counters in between
     mac.addToMibCounter(0, 0x48, 20);
     dump_dmac_mib_info(pAd, "0");
     mac.addToMibCounter(0, 0x98, 7);
@@ -154,7 +154,7 @@ TEST_F(MacRegisters, TimingReportIsLoggedOnceForEachArrival)
 
 TEST_F(MacRegisters, PseDumpEndsWithTheLastLinkedFrame)
 {
-    card.qchip.poke(0xC028, 0x123); // the next frame in the list, which is also the last one
+    card.qchip.poke(0xC028, 0x123); // the next frame in the list, which is also the last frame
     card.qchip.onRead(0xC028, [left = 1](u32 stored) mutable { return left-- > 0 ? stored : stored | 0xFFF; });
     dump_dmac_pse_data(pAd, 7, 5);
     EXPECT_EQ(1u, countLogged("FID:0x7"));

@@ -60,7 +60,7 @@ TEST_F(MacTable, EntriesAreReusedForSixHundredStations)
     for (u32 number = 0; number < 600; number++) {
         const Addr who = addr(number);
         if (here.size() == 100) {
-            for (u32 i = 0; i < 100; i += 1 + number % 3) // deletes some stations all over the table
+            for (u32 i = 0; i < 100; i += 1 + number % 3) // deletes stations in all parts of the table
                 EXPECT_TRUE(deleteEntry(here[i].first, here[i].second));
             std::erase_if(here, [this](const auto &one) { return !MacTableLookup(pAd, one.second.data()); });
             runKernelBriefly();
@@ -144,7 +144,7 @@ TEST_F(MacTable, ResetDeauthenticatesAssociatedStations)
     MacTableResetWdev(pAd, &pAd->ApCfg.ApCliTab[0].wdev);
     EXPECT_EQ(3, table.Size) << "another interface's";
     MacTableReset(pAd);
-    // the WCIDs become free when the deauthentication frames are sent
+    // the WCIDs become free when the chip has sent the deauthentication frames
     card.kernel.runUntil([this] { return !countUsedWcids(); }, 5'000'000);
     expectNoStationsAndNoLeaks();
     ASSERT_EQ(already + 2, sent.size());

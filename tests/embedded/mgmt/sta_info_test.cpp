@@ -171,7 +171,7 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
         ASSERT_NE(lines.end(), line) << s.row;
         EXPECT_NE(std::string::npos, line->find(std::string(" ") + s.rate_mbps + ' ')) << *line;
     }
-    EXPECT_EQ(0, testbed.set("vn0", "HtBw=0")); // a 40 MHz station is now sent frames of 20 MHz only
+    EXPECT_EQ(0, testbed.set("vn0", "HtBw=0")); // the driver now sends frames of 20 MHz to stations that support 40 MHz
     testbed.wait(100);
     EXPECT_EQ(0, testbed.show("vn0", "stainfo"));
     EXPECT_TRUE(testbed.kernel.logged("HTMIX/HTMIX 20M/40M "));
@@ -203,7 +203,7 @@ TEST_F(StationInfo, StainfoCountsDeliveredFrames)
     EXPECT_TRUE(logged("0         , 0, 0%"));
 }
 
-// The chip's counters start again at 0 when they are read, and several commands read them. The driver adds up the
+// The chip's counters start again at 0 when the driver reads them, and several commands do so. The driver adds up the
 // readings.
 TEST_F(StationInfo, StatCountsEachSentFrameOnce)
 {
@@ -279,7 +279,7 @@ TEST_F(StationInfo, IoctlReturnsStationTable)
 }
 
 // A valid command prints its report and returns 0. A command with a missing or invalid argument returns an error. The
-// reports "tmacinfo", "agginfo" and "ccainfo" also return an error, though they are printed.
+// commands "tmacinfo", "agginfo", "ccainfo" and "psedata" return an error even after they have printed their reports.
 TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
 {
     for (const char *command :
@@ -292,7 +292,8 @@ TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
     for (const char *command : {"tmacinfo", "agginfo", "ccainfo", "psedata=1:1", "psedata=1", "txdinfo=fff", "txdinfo",
                                 "dumpmem", "wtbl=300", "wtbltlv=1:2", "wtbltlv=1:99:2", "wtbltlv=200:0:2"})
         EXPECT_NE(0, clearLogAndShow(command)) << command;
-    testbed.qchip.firmware->refusals.clear(); // the firmware refused the command for station 200, which does not exist
+    // removes the refusal of "wtbltlv=200:0:2": the firmware has no station with WCID 200
+    testbed.qchip.firmware->refusals.clear();
     EXPECT_EQ(0, testbed.set("vn0", "ShortSlot=1"));
     testbed.wait(10);
     clearLogAndShow("tmacinfo");
@@ -303,8 +304,8 @@ TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
     EXPECT_TRUE(logged("--------VN0--------"));
 }
 
-// The driver waits seconds for each command that the firmware does not answer. After the first such command, it sends
-// no further ones for the other stations and queues.
+// The driver waits seconds for the reply to a command that the firmware does not answer. So after the first command
+// without a reply, "stainfo" and "psinfo" send no such commands for further stations and queues.
 TEST_F(StationInfo, SilentFirmwareIsQueriedOnce)
 {
     testbed.qchip.firmware->setReplyQuirk(0x30, {.mute = true});

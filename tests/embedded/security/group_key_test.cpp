@@ -1,5 +1,5 @@
-// Tests that stations receive group frames, and that no group frame is sent unencrypted, when the firmware refuses a
-// group key or answers late.
+// Tests that stations receive group frames, and that no group frame is sent unencrypted: when the firmware refuses or
+// delays a key, and when stations join while the group key is renewed.
 #include "tests/fixtures/key_command.h"
 #include "tests/fixtures/testbed.h"
 
@@ -17,7 +17,7 @@ const std::string kWpa = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open
                   kWep = "SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n";
 
 struct RefusedGroupKeyTestbed : Testbed {
-    // seen: group key commands so far. The firmware refuses the commands from number "first" to "last".
+    // seen: number of group key commands so far. The firmware refuses those with the numbers "first" to "last".
     u32 seen = 0, first, last;
 
     RefusedGroupKeyTestbed(const std::string &profile, u32 from, u32 to) : Testbed(profile), first(from), last(to)
@@ -73,7 +73,8 @@ struct SlowGroupKeySupplicant final : air::Supplicant {
 TEST(GroupKey, RefusedKeyIsRetriedWithoutUnencryptedGroupFrames)
 {
     for (const bool wep : {false, true}) {
-        // the driver sends each command twice and tries again every second: three attempts fail
+        // The driver sends a refused command once more, and tries again a second later. So six refusals are three
+        // failed attempts.
         RefusedGroupKeyTestbed testbed(wep ? kWep : kWpa, 1, 6);
         Station &phone = testbed.joinPhoneWithKey(wep);
         u32 in_clear = 0;
@@ -106,7 +107,8 @@ TEST(GroupKey, NewStationReceivesGroupFramesAfterRefusedRekey)
     EXPECT_EQ(Texts{"to all"}, late.receivedMessages());
 }
 
-// The firmware leaves one command of the handshake unanswered, so that the station's port opens some seconds late.
+// The firmware leaves one command of the handshake unanswered. This delays the pairwise key, and opens the station's
+// port some seconds late.
 TEST(GroupKey, WpaStationGetsGroupKeyAfterLatePairwiseKey)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPAPSK\nEncrypType=TKIP\nWPAPSK=open sesame\n");
@@ -127,8 +129,8 @@ TEST(GroupKey, WpaStationGetsGroupKeyAfterLatePairwiseKey)
     EXPECT_EQ(Texts{"all"}, phone.receivedMessages());
 }
 
-// The stations join one after another while the group key is renewed. Some have not yet acknowledged the last group key
-// when the next station joins.
+// The stations join one after another while the group key is renewed. When a station joins, earlier ones may not have
+// acknowledged the latest group key yet.
 TEST(GroupKey, StationsThatJoinDuringRekeyReceiveGroupFrames)
 {
     Testbed testbed(

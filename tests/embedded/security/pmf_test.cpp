@@ -64,8 +64,8 @@ TEST_F(PmfStation, StationWithoutSaQueryResponseIsRemoved)
     EXPECT_FALSE(isInMacTable());
 }
 
-// The access point checks with SA queries whether an association request in the station's name was forged. The station
-// has to wake up before it can answer, and its response to the first query arrives after the third query.
+// The access point sends SA queries to find out whether an association request in the station's name was forged. The
+// station first has to wake up, so its response to the first query arrives after the third query.
 TEST_F(PmfStation, LateSaQueryResponseIsAccepted)
 {
     static_cast<Passphrase &>(*phone.supplicant).answers_sa_queries = false;
@@ -79,7 +79,8 @@ TEST_F(PmfStation, LateSaQueryResponseIsAccepted)
 }
 
 // A station in power save may miss all SA queries. The access point then removes the station and sends a
-// deauthentication, which the station receives when it wakes up. Otherwise it would wait for data in vain.
+// deauthentication, which the station receives when it wakes up. Without the deauthentication, the station would wait
+// for data in vain.
 TEST_F(PmfStation, SleepingStationIsDeauthenticatedAfterFailedSaQuery)
 {
     phone.doze();
@@ -103,8 +104,8 @@ TEST_F(PmfStation, SaQueryRequestOfStationIsAnswered)
     EXPECT_EQ((Bytes{8, 1, 0x34, 0x12}), Bytes(body.begin(), body.end()));
 }
 
-// Any device can send frames with another station's address, but it doesn't have that station's key. Frames with
-// another cipher also have the Protected flag, but the chip does not decrypt them.
+// Any device can send frames with the phone's address, but does not have the phone's key. A frame that is encrypted
+// with another cipher also has the Protected flag, but the chip does not decrypt it.
 TEST_F(PmfStation, ForgedManagementFramesAreDropped)
 {
     constexpr u8 action_no_ack = 0xE0;
@@ -152,8 +153,8 @@ TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
     EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(disassoc.begin() + 28, disassoc.begin() + 36))
         << "the number after the one that the handshake told";
 
-    // The test has sent the disassociation past the station table, so the access point still has the station's keys. It
-    // must not delete them because of an association request, which may be forged.
+    // The test has built the disassociation itself, so the access point still has the station's entry and keys. The
+    // access point must not delete them because of an association request, which may be forged.
     join();
     EXPECT_EQ(30, phone.status) << "it was asked first, and let in a second later";
     MlmeDeAuthAction(pAd, entry, 5, FALSE);
@@ -182,8 +183,8 @@ TEST(PmfRejoin, VanishedStationJoinsSharedKeyBssAfterSaQuery)
     EXPECT_TRUE(phone.join("old"));
 }
 
-// All stations left without a deauthentication. Before each of them may join again, the access point sends SA queries
-// to it.
+// All stations left without a deauthentication. The access point sends SA queries to each station before the station
+// may join again.
 TEST(PmfRejoin, SeveralStationsRejoinConcurrently)
 {
     Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n");

@@ -13,7 +13,7 @@ TEST(SecurityModes, KeywordsAndOldNumbersConvertToModes)
     constexpr u32 SAME = 0x800000;
     const struct {
         const char *keyword;
-        u32 auth_mode, cipher; // SAME: the keyword names no mode, or no cipher, and the setting stays
+        u32 auth_mode, cipher; // SAME: the keyword does not change this setting
         const char *auth_name, *cipher_name;
     } cases[] = {
         {"OPEN", 0x1, SAME, "OPEN", "UNKNOW"},
@@ -126,7 +126,7 @@ TEST_F(SecurityCommands, PmfCommandChangesOnlySelectedInterface)
         {IOCTL_IF_TYPE_MAIN, 0, "PMFMFPC=1", true},
         {IOCTL_IF_TYPE_MAIN, 0, "PMFMFPC=", false},
         {IOCTL_IF_TYPE_MAIN, 0, "ApCliPMFMFPC=1", false}, // refused: the selected interface is a BSS, not a client link
-        // refused: PMFMFPC changes the BSS with this index, and BSS 1 does not exist
+        // refused: PMFMFPC is a command for a BSS, and the selected interface is a client link
         {IOCTL_IF_TYPE_APCLI, 1, "PMFMFPC=1", false},
         {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=1", true},
         {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=", false},

@@ -1,5 +1,5 @@
-// Tests commands that change the security settings of a BSS or a client link. While the interface is up, they take
-// effect only at its next start, so that key, cipher and authentication mode always fit together.
+// Tests commands that change the security settings of a BSS or a client link. A running BSS uses the new settings after
+// its next start, and a connected link when it joins again. So key, cipher and authentication mode always fit together.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 
 #include "platform/air/passphrase.h"
@@ -34,7 +34,8 @@ TEST(WepKey, NewBssKeyAppliesAfterRestart)
     EXPECT_EQ(0, testbed.set("vn0", "SSID=ci"));
     testbed.wait(1000);
     EXPECT_TRUE(served("fghij"));
-    // unicast and group frames use the same WEP key, and each count their packet numbers from the start
+    // Unicast and group frames use the same WEP key, but count their packet numbers separately. So the watcher reports
+    // packet numbers that are used twice.
     testbed.air.watcher.violations.clear();
 }
 
@@ -59,7 +60,8 @@ TEST(WepKey, NewLinkKeyAppliesAfterReconnect)
     testbed.expectTrafficBothWays();
 }
 
-// A script may repeat all commands of a link every minute to keep the link connected. This must not make it reconnect.
+// A script may repeat all commands of a link every minute to keep the link connected. The repeated commands must not
+// make the link reconnect.
 TEST(SecuritySettings, RepeatedCommandsKeepLinkConnected)
 {
     for (const Network &network : {Network{.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}},
@@ -75,8 +77,8 @@ TEST(SecuritySettings, RepeatedCommandsKeepLinkConnected)
     }
 }
 
-// The user sets a network to no encryption, which takes effect when the interface is next opened. Before that, the user
-// closes the interface and sets WPA2 instead.
+// The user sets a network to no encryption, which takes effect at the next start of the interface. Before that, the
+// user closes the interface and sets WPA2 instead.
 TEST(SecuritySettings, SecurityCommandsOnClosedInterfaceApplyAtReopen)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");
@@ -93,8 +95,9 @@ TEST(SecuritySettings, SecurityCommandsOnClosedInterfaceApplyAtReopen)
     EXPECT_FALSE(testbed.station("stranger").join("b"));
 }
 
-// The user removes authentication mode and cipher in two steps, and restarts the network after each. Or the profile
-// already lacks one of the two. Stations without the passphrase may join only when both are removed.
+// The user removes authentication mode and cipher in two steps, and restarts the network after each step. In other
+// cases, the profile already lacks one of the two settings. Stations without the passphrase may join only when both are
+// removed.
 TEST(SecuritySettings, NetworkIsOpenOnlyWithoutAuthModeAndCipher)
 {
     const struct {

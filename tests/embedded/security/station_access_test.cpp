@@ -1,5 +1,5 @@
-// Tests who may use a protected BSS: 802.1X authentication by a daemon, WEP and WPA. Forged frames must neither
-// disconnect a station nor reveal its data, and no data may be sent unencrypted before a key is installed.
+// Tests which stations may use a protected BSS, with 802.1X authentication by a daemon, WEP or WPA. Forged frames must
+// neither disconnect a station nor reveal its data, and no data may be sent unencrypted before a key is installed.
 #include "ql_wifi/mcu/fw_ids.h"
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/testbed.h"
@@ -29,7 +29,8 @@ struct Dot1xDaemon {
 
     void sendIdentityRequest(const Station &who) { sendEapolAsDaemon(who, "01000005 0107000501"); }
     void sendEapFailure(const Station &who) { sendEapolAsDaemon(who, "01000004 04070004"); }
-    void sendNonEapolFrame(const Station &who) // a frame without EAPOL: the driver deauthenticates the station
+    // sends a frame that is not EAPOL: the driver then deauthenticates the station
+    void sendNonEapolFrame(const Station &who)
     {
         sendPrivateIoctl(0x8542, air::buildEthernetFrame(who.address(), testbed.stack(device).address(), "go"));
     }
@@ -79,10 +80,10 @@ struct Dot1xDaemon {
     }
 };
 
-// Supplicant that performs no WPA handshake. The test sets "in" when the station has its key.
+// Supplicant that performs no WPA handshake. The station counts as joined when the test has set "in".
 struct Dot1xKeySupplicant final : air::Supplicant {
     bool in = false;
-    Bytes told; // last EAPOL packet that the station received
+    Bytes told; // last EAPOL packet that the station received, without the Ethernet header
     bool finished() const override { return in; }
     void handleEapol(Station &, std::span<const u8> ethernet) override
     {
@@ -153,7 +154,7 @@ TEST(Dot1x, ForgedEapolOfSecuredStationDoesNotReachDaemon)
     EXPECT_EQ(0u, arrives("01000006 020700060178"));
 }
 
-// The printer's association request contains a WPS element. In a BSS with 802.1X, this must not start WPS.
+// The printer's association request contains a WPS element. In a BSS with 802.1X, this element must not start WPS.
 TEST(Dot1x, StationWithWpsElementAuthenticatesAndReusesPmk)
 {
     Dot1xTestbed testbed("WscConfMode=7\n");
@@ -340,7 +341,8 @@ TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
             testbed.wait(1);
         }
         testbed.air.tap = nullptr;
-        testbed.air.watcher.violations.clear(); // deletes the watcher's reports on frames that in_clear counts
+        // removes the watcher's reports, since in_clear counts the unencrypted frames
+        testbed.air.watcher.violations.clear();
         EXPECT_TRUE(has_left);
         EXPECT_EQ(0u, in_clear) << c.profile;
         EXPECT_TRUE(laptop.joined() || laptop.join("ci")) << c.profile; // the laptop may have been deauthenticated
@@ -404,8 +406,8 @@ TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
     EXPECT_EQ(0, phone.deauth);
 }
 
-// A guest's station has authenticated. Then the network gets another RADIUS server, or the SSID of the management's
-// network: by a command, or in the profile while the interface is down. The guest must not join with the cached PMK.
+// A guest's station has authenticated. Then a command sets another RADIUS server, or a command or the profile sets the
+// SSID of the management's network. The guest must not join with the cached PMK.
 TEST(Dot1x, CachedPmkIsDroppedWhenSsidOrServerChanges)
 {
     {
@@ -431,7 +433,8 @@ TEST(Dot1x, CachedPmkIsDroppedWhenSsidOrServerChanges)
 }
 
 // A user's account has ended. The RADIUS server rejects the next authentication, or the daemon disconnects the station
-// when its session ends. After that, the station must not join with the cached PMK.
+// when its session ends. After that, the station must not join with the cached PMK. A cached PMK also expires ten
+// minutes after the authentication.
 TEST(Dot1x, CachedPmkIsDroppedAfterRejectionOrTimeout)
 {
     for (const bool is_refused : {true, false}) {
@@ -495,7 +498,8 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     daemon.setStationKey(scanner, key, 1);
     testbed.wait(5);
     testbed.air.tap = nullptr;
-    testbed.air.watcher.violations.clear(); // deletes the watcher's reports on frames that in_clear counts
+    // removes the watcher's reports, since in_clear counts the unencrypted frames
+    testbed.air.watcher.violations.clear();
     EXPECT_EQ(0u, in_clear);
     scanner.pairwise = {air::Cipher::Wep104, 1, key};
     in = true;
@@ -518,8 +522,8 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     EXPECT_EQ(0u, in_clear);
 }
 
-// A server's certificate is sent in EAPOL packets that fill a Wi-Fi frame. For each packet, some daemons declare the
-// length of their whole buffer.
+// A server's certificate is sent in EAPOL packets as long as a Wi-Fi frame allows. For each packet, some daemons
+// declare the length of their whole buffer.
 TEST(Dot1x, EapolPacketsUpTo2304BytesReachStation)
 {
     constexpr std::size_t longest = 2304, whole_buffer = 4096;

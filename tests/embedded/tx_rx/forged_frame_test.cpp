@@ -58,8 +58,8 @@ TEST_F(ForgedFrame, UnencryptedFragmentDoesNotReplaceEncryptedFragment)
     EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.receivedMessages());
 }
 
-// A forged block-ack request announces a later start of the window. The station's next frames have lower sequence
-// numbers, and must still arrive.
+// A forged block-ack request announces a later start of the receive window. The station's next frames have lower
+// sequence numbers, and must still arrive.
 TEST_F(ForgedFrame, BlockAckRequestSkipsNoFrames)
 {
     phone.sendAddbaRequest(0);

@@ -1,5 +1,5 @@
-// Tests the receive path while frames are lost, repeated and delayed on the air: with block-ack sessions, A-MSDUs and
-// fragments, each frame arrives once, unchanged and in order.
+// Tests the receive path while frames are lost, repeated and delayed on the air. With block-ack sessions, A-MSDUs and
+// fragments, each frame that the card receives must be delivered once, unchanged and in order.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"
@@ -73,7 +73,7 @@ struct SentAndReceived {
 // The station has a block-ack session for each TID. A missing frame of one TID must not delay the frames of the others.
 TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
 {
-    // us: the time-out that passes on all held frames, and the period of the task that checks it
+    // us: the driver delivers all frames that it holds after 250 ms, and the task that checks this runs every 100 ms
     constexpr u64 longest_wait = 250'000 + 100'000;
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
@@ -174,8 +174,8 @@ TEST(RxBlockAck, RepeatedAddbaRequestDelaysNoFrames)
     }
 }
 
-// The station repeats its last frame because the acknowledgement was lost. Before that, a block-ack session has begun
-// or ended.
+// The station repeats its last frame because the acknowledgement was lost. Between the two transmissions, a block-ack
+// session has begun or ended.
 TEST(RxBlockAck, DuplicateAtSessionStartOrEndIsDropped)
 {
     for (const bool agreed : {false, true})
@@ -242,9 +242,9 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                 for (const Bytes &frame : station->takeReceivedFrames())
                     account.received_frames[way(frame, station->name())].push_back(frame);
         };
-        // Only unfragmented frames from stations are lost: the station notices this and sends them again. While a
-        // station is in power save, frames from the access point are not duplicated either, since each answers one
-        // PS-Poll.
+        // Only unfragmented frames from stations are lost: the station notices the loss and sends the frame again.
+        // While a station is in power save, frames from the access point are not duplicated either, since each frame
+        // answers one PS-Poll.
         testbed.air.fate = [&](const air::Frame &frame) {
             const bool up = frame.flags() & air::TO_DS;
             const bool cut = frame.flags() & air::MORE_FRAGMENTS || frame.sequenceControl() & 0xF;
@@ -255,7 +255,9 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                                             : air::Fate::Arrives;
         };
 
-        u32 number = 0, kept = 0; // kept: frames that the chip buffers for stations in power save, 32 at most
+        // kept: number of frames sent while a station is in power save. The chip buffers at most 32 frames for each
+        // station.
+        u32 number = 0, kept = 0;
         const auto frame = [&](const Address &to, const Address &from, u8 form) {
             const u32 kind = testbed.randomBelow(10);
             // a fragmented frame would lose its VLAN tag, and group frames are never fragmented
@@ -296,7 +298,7 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                 EXPECT_TRUE(testbed.kernel.send("vn0", down));
                 break;
             }
-            case 3: { // without a block-ack session: the station repeats the frame until it is acknowledged
+            case 3: { // without a block-ack session: the station repeats each frame until it is acknowledged
                 station.behaviour.fragment_above = testbed.randomBelow(2) ? 300 : 0;
                 const Bytes up = frame(any({lan.address(), other.address(), GROUP}), own, 1);
                 sendMessage(up);
@@ -400,8 +402,8 @@ TEST(RxFragments, TkipMicCoversFragmentedFrames)
     EXPECT_TRUE(phone.joined() && laptop.joined());
 }
 
-// Fragments of several stations arrive interleaved: on two bands at the same time, and on one band when a station has
-// to repeat a fragment.
+// Fragments of several stations may arrive interleaved: when the stations send on different bands, or when a station
+// has to repeat a fragment.
 TEST(RxFragments, FragmentsOfSeveralStationsAreReassembled)
 {
     Testbed testbed("SSID=ci\n");

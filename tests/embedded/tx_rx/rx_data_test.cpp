@@ -30,7 +30,7 @@ struct Form {
     int tid = -1; // -1: no QoS
     u8 flags = 0; // second byte of frame control
     int sequence = -1;
-    u8 fragment = 0, control = 0; // control: QoS control bits beside the TID
+    u8 fragment = 0, control = 0; // control: bits of the QoS control field besides the TID
     u8 from = STATION_BYTE, to = 8;
 };
 
@@ -77,8 +77,8 @@ struct RxData : testing::Test {
         card.kernel.run(2000);
         return card.kernel.takeReceivedFrames("vn0");
     }
-    // Injects a frame that the chip has translated to 802.3. flags: bits of RX descriptor word 2. part: place of an
-    // A-MSDU subframe, or 0. fc and seq: fields of the original 802.11 header.
+    // Injects a frame that the chip has translated to 802.3. flags: bits of RX descriptor word 2. part: for a subframe
+    // of an A-MSDU, 3 (first), 2 (middle) or 1 (last); otherwise 0. fc and seq: fields of the original 802.11 header.
     std::vector<Bytes> injectTranslatedFrame(const Bytes &ethernet, u32 flags = 0, u32 part = 0, u16 fc = 0x0108,
                                              u16 seq = 0, u8 from = STATION_BYTE)
     {
@@ -170,8 +170,8 @@ TEST_F(RxData, DuplicateFrameIsDropped)
                   injectFrame(buildDataFrame(body, {.tid = c.tid, .flags = c.flags, .sequence = c.sequence})).size())
             << c.tid << ' ' << c.sequence;
 
-    // The subframes of an A-MSDU have the same sequence number. Place 3 is the first subframe, 2 a middle one, and 1
-    // the last.
+    // The subframes of an A-MSDU have the same sequence number. For the first subframe, "place" is 3, for a middle one
+    // 2, and for the last one 1.
     const Bytes ethernet = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(40);
     const auto part = [&](u32 place, u16 fc, u16 sequence) {
         return injectTranslatedFrame(ethernet, 3 << 8, place, fc, u16(sequence << 4)).size();
@@ -223,8 +223,8 @@ TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
         return injectFrame(
             buildDataFrame(body, {.tid = tid, .flags = flags, .sequence = 50, .fragment = place, .from = from}));
     };
-    // Between the fragments, others arrive that must not be added: without encryption, from another station, from an
-    // unassociated device, and with another TID.
+    // Between these fragments, other fragments arrive that must not be added to the frame: without encryption, from
+    // another station, from an unassociated device, and with another TID.
     send(a, 0, more | is_protected);
     for (const auto &[flags, from, tid] : {std::tuple{u8(more), u8(2), -1},
                                            {u8(more | is_protected), u8(OTHER), -1},

@@ -131,7 +131,7 @@ TEST_F(RxDispatch, HeaderTranslatedFramesKeepTheirAddresses)
     }
 }
 
-// Lengths or flags of these buffers are wrong. The driver must not parse such a buffer further.
+// These buffers have a wrong length or wrong flags. The driver must drop them without parsing them further.
 TEST_F(RxDispatch, MalformedBuffersAreDropped)
 {
     const auto cut = [](std::vector<u8> buffer, std::size_t len) {
@@ -150,7 +150,7 @@ TEST_F(RxDispatch, MalformedBuffersAreDropped)
         cut(whole, 0),
         cut(whole, 3),
         cut(whole, 15),
-        cut(whole, 41), // shorter than the length in its descriptor
+        cut(whole, 41), // the buffer is shorter than the length in its descriptor
         short_count,    // the length in the descriptor is shorter than the descriptor itself
         buildRxBuffer(0, 0, 255, {}),
         header({0x08, 0x00}, 23),
@@ -161,7 +161,7 @@ TEST_F(RxDispatch, MalformedBuffersAreDropped)
         header({0xA4, 0x00}, 15),
         header({0xD4, 0x00}, 9),
         buildRxBuffer(0xC, 1 << 23, STATION, std::vector<u8>(13)),
-        // translated to 802.3, but without the group that contains the 802.11 header
+        // the frame is translated to 802.3, but the descriptor lacks the group that contains the 802.11 header
         buildRxBuffer(0x4, 1 << 23, STATION, DATA),
         buildRxBuffer(0xC, 1 << 23, 100, DATA), // neither the station nor the BSS is known
         buildRxBuffer(0, 0, 0, DATA, 5),
@@ -189,7 +189,7 @@ TEST_F(RxDispatch, TxStatusAndRxVectorsNeedValidLength)
     processRxBuffer(status);
     EXPECT_TRUE(card.kernel.logged("Previous received TxS has error"));
 
-    // Rate and condition number are behind the first two words of each vector.
+    // The rate and the condition number follow the first two words of each vector.
     std::vector<u8> vectors = report(1, 3, 136, 136);
     vectors[4 + 2 * 44 + 8] = 7, vectors[4 + 2 * 44 + 9] = 0x20;
     vectors[4 + 2 * 44 + 15] = 1 << 3;

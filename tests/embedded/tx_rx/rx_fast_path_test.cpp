@@ -94,7 +94,7 @@ struct FastPathTestbed : Testbed {
         chip::Radio radio{
             .mode = 2, .mcs = u8(dice() % 8), .key = sometimes<const air::Key *>(nullptr, key ? &key : nullptr)};
         radio.fcs_error = rarely();
-        if (rarely()) // the descriptor reports a wrong cipher, key, length or MIC
+        if (rarely()) // the descriptor reports an error: cipher, ICV, MIC, length or A-MSDU
             radio.errors = 1u << (18 + dice() % 6);
         if (radio.key)
             frame[1] |= air::PROTECTED;
@@ -132,7 +132,8 @@ struct FastPathTestbed : Testbed {
     }
 
     std::mt19937 dice;
-    u64 rates = 0; // sum of the phone's receive rates during the test, since some frames contain no rate
+    // sum of receive rates that were read from the phone's entry during the test, since some frames contain no rate
+    u64 rates = 0;
     Station &phone = station("phone"), &laptop = station("laptop");
     Stack lan = stack("vn0");
 };
@@ -148,7 +149,8 @@ RxResult receiveRandomFrames(u32 seed, const Network &network, RxPathChoice way)
         // While a client link is up, the frames of all interfaces take the slow path.
         street.pAd->ApCfg.ApCliUpCount = way == RxPathChoice::Both ? count / 7 % 2 : way == RxPathChoice::Slow;
         EXPECT_NE(street.pAd->ApCfg.ApCliUpCount, is_rx_fast_path_on(street.pAd));
-        if (count % 100 == 60) // as during TKIP countermeasures: no station may join
+        // as during TKIP countermeasures: no station may join, and the driver drops data from stations
+        if (count % 100 == 60)
             street.pAd->ApCfg.CmAssocBlocked = TRUE;
         if (count % 100 == 70)
             street.pAd->ApCfg.CmAssocBlocked = FALSE;

@@ -14,7 +14,8 @@
 
 using Bytes = std::vector<u8>;
 
-static std::vector<std::string> queued_messages; // each message as "machine/type wcid length"
+// each message that a state machine received, as "machine/type wcid length"
+static std::vector<std::string> queued_messages;
 
 static void record_mlme_message(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 {
@@ -128,9 +129,9 @@ TEST_F(RxFilter, FramesWithReceiveErrorsAreDropped)
     EXPECT_EQ(1u, pAd->RxHWLookupWcidMismatchCount[0]);
 }
 
-// Some stations encrypt frames as if they had no HT control field. After too many ICV errors, the driver switches how
-// the chip decrypts the station's frames. Other devices can cause such errors, too, so further errors switch back. The
-// first frame that is decrypted ends the detection.
+// Some stations encrypt frames as if they had no HT control field. After too many ICV errors, the driver changes
+// whether the chip includes this field when it decrypts the station's frames. Other devices can cause ICV errors, too,
+// so further errors reverse the change. The first frame that the chip decrypts ends the detection.
 TEST_F(RxFilter, StationWithAWrongHtControlAadIsDetected)
 {
     constexpr u32 htc = 1, icv = WCID | 4 << 12 | 1 << 20;
@@ -155,7 +156,8 @@ TEST_F(RxFilter, StationWithAWrongHtControlAadIsDetected)
         injectWithoutRxError(htc, icv, data);
     EXPECT_EQ(2u, triggers());
 
-    // Any device can send such frames. While the hold-off runs, they queue no request.
+    // Any device can send frames that cause ICV errors. During the hold-off, such frames must not queue further
+    // requests.
     const auto passes = [&] {
         const u32 before = pAd->HwCtrl.TotalCnt;
         injectWithoutRxError(htc, icv, data);

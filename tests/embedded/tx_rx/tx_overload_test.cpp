@@ -1,5 +1,5 @@
-// Tests the transmit path when descriptors, tokens or memory run out, or a station disconnects. Frames may then be
-// lost. But no frame may be changed, duplicated or reordered, and other stations must not lose any.
+// Tests the transmit path when descriptors, tokens or memory run out, or a station disconnects. Frames may be lost in
+// these cases. But no frame may be changed, duplicated or reordered, and other stations must not lose any frames.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"
@@ -49,8 +49,7 @@ std::size_t checkOrderAndCountMissingFrames(const Frames &given, Frames came, co
     return given.size() - next;
 }
 
-// Returns a frame that the access point answers for any sender: a probe request, or data from a device that is not
-// associated.
+// Returns a frame that the access point answers even if the sender is not associated: a probe request, or data.
 Bytes frameThatNeedsAReply(u8 kind, const Address &to, const Address &from)
 {
     Bytes frame = air::header(kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), {to, from, to});
@@ -157,7 +156,8 @@ TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
     }
 }
 
-// Traffic to one station uses up the card's tokens for as long as it lasts.
+// The traffic to one station uses up the card's tokens during the whole test. Frames between other stations must still
+// arrive.
 TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
 {
     using Kind = std::array<u8, 4>; // EtherType, and the first two bytes behind it
@@ -199,7 +199,7 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
 }
 
 // The chip holds the frames for slow stations until they are sent, with and without fragmentation. Voice and EAPOL
-// frames must not wait for them.
+// frames must not wait behind these frames.
 TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
@@ -237,8 +237,8 @@ TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
     }
 }
 
-// A television on the wire receives the stream, and the bridge sends it to the Wi-Fi, too. The groups 239.0.0.x are
-// mapped to the same Ethernet addresses as 224.0.0.x.
+// A television on the wire receives a multicast stream, which the bridge also sends to the Wi-Fi. The groups 239.0.0.x
+// are mapped to the same Ethernet addresses as 224.0.0.x.
 TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
@@ -256,7 +256,8 @@ TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
             std::ranges::copy(group, &ip[16]);
             return air::buildEthernetFrame({1, 0, 0x5E, group[1], group[2], group[3]}, lan.address(), 0x0800, ip);
         };
-        // These frames have the access category AC_BK. Its transmit gate is closed, so the chip holds the frames.
+        // These frames have the access category AC_BK, and its transmit gate is closed. The chip can't send them, so
+        // the driver drops most of them.
         for (u32 i = 0; i < 5000; i++)
             testbed.kernel.send("vn0", multicast(0x20, {239, second, 0, 9}));
         const Frames others{air::buildEthernetFrame(air::BROADCAST_ADDRESS, lan.address(), 0x0806, Bytes(28)),
@@ -273,8 +274,8 @@ TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
     }
 }
 
-// The access point answers frames from unassociated devices. Each answer takes time on the air, and is sent before
-// data.
+// The access point answers probe requests and data from unassociated devices. Each answer takes time on the air, and is
+// sent before data. The answers must not delay the data of stations for long.
 TEST(TxOverload, RepliesToUnassociatedDevicesDelayNoStation)
 {
     for (const u8 kind : {air::PROBE_REQUEST, air::QOS_DATA}) {

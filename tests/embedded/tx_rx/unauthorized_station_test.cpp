@@ -10,7 +10,8 @@ using namespace air;
 namespace {
 
 const std::string kHome = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
-constexpr Address ROUTER{0x00, 0x0C, 1, 2, 3, 4}, PRINTER{0x00, 0x0C, 1, 2, 3, 5}; // hosts on the wire
+// ROUTER and PRINTER are hosts on the wire
+constexpr Address ROUTER{0x00, 0x0C, 1, 2, 3, 4}, PRINTER{0x00, 0x0C, 1, 2, 3, 5};
 
 Bytes dataFrame(u8 flags, const Address &to, const Address &from, const Address &third, const char *body,
                 u16 number = 0)
@@ -45,8 +46,8 @@ struct UnauthorizedStation {
 
 } // namespace
 
-// The unauthorized station uses the router's address. If a switch received a frame from it, the switch would send it
-// the router's packets.
+// The unauthorized station uses the router's address. If one of its frames reached a switch, the switch would send the
+// router's packets to this station.
 TEST(UnauthorizedStation, EapolIsNotForwardedToTheWire)
 {
     for (const bool uses_8021x : {false, true}) {
@@ -98,7 +99,8 @@ TEST(UnauthorizedStation, FragmentsOfOtherStationsAreNotLost)
 // receiver address.
 TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
 {
-    // returns 24 bytes of text (4 + 2 + 18) with a hidden subframe behind them
+    // Returns a text that contains a forged subframe. If the driver splits the frame into subframes, the first one ends
+    // after 24 bytes of the text, and the forged one follows.
     const auto hidden = [](const Address &from) {
         Bytes text = Bytes(4, 'x') + Bytes{0, 18} + Bytes(18, 'y');
         add(text, PRINTER), add(text, from);

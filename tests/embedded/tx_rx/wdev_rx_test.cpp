@@ -11,7 +11,7 @@ TEST(RxPath, FramesOfEveryLengthArriveInOrder)
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
     add_test_station(card.pAd);
-    card.kernel.run(10000); // meanwhile the firmware answers the last commands of the open
+    card.kernel.run(10000); // lets the firmware answer the last commands from the start of the interface
     const u64 packets = card.kernel.ledger().packets;
     std::vector<std::vector<u8>> frames;
     for (std::size_t length = 14; length <= 4000; length += 19) {
@@ -45,7 +45,7 @@ TEST(RxPath, BurstLongerThanTheRingLosesOnlyTheExcess)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-// Two RX buffers in a row can't be mapped for DMA. The frames behind them must arrive without another interrupt.
+// Two RX buffers in a row can't be mapped for DMA. The frames after them must arrive without another interrupt.
 TEST(RxPath, FramesAfterAFailedDmaMappingArriveAtOnce)
 {
     OneCard card;

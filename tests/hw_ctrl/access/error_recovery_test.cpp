@@ -83,8 +83,8 @@ TEST_F(ErrorRecovery, TrafficContinuesAfterRecovery)
     }
 }
 
-// During a recovery, the firmware refuses commands. Requests wait until its end: otherwise, for example, a key would
-// never reach the chip.
+// During a recovery, the firmware refuses commands. So the driver's requests wait until the recovery ends. Otherwise,
+// for example, a key would never reach the chip.
 TEST_F(ErrorRecovery, HwCtrlRequestsWaitUntilRecoveryEnds)
 {
     led_requests[0].CmdHdlr = countLedRequest;
@@ -99,10 +99,10 @@ TEST_F(ErrorRecovery, HwCtrlRequestsWaitUntilRecoveryEnds)
     EXPECT_EQ(1u, ran);
     EXPECT_FALSE(recovery.running());
     EXPECT_EQ(pAd->HwCtrl.SerTime[4], pAd->HwCtrl.SerTime[5]);
-    EXPECT_TRUE(runRecovery()); // a second recovery works, too
+    EXPECT_TRUE(runRecovery()); // a second recovery also works
 }
 
-// After a second error, the firmware starts a new recovery, and never sends the remaining events of the first one.
+// After a second error, the firmware starts a new recovery, and never sends the remaining events of the first recovery.
 TEST_F(ErrorRecovery, SecondErrorDuringRecoveryIsRecovered)
 {
     for (const u64 us : {50'000, 109'900, 600'000, 110'100, 112'900, 113'100, 114'100}) {
@@ -116,7 +116,7 @@ TEST_F(ErrorRecovery, SecondErrorDuringRecoveryIsRecovered)
     }
 }
 
-// Four threads that send a firmware command each. The first command gets no reply, and the others wait for the
+// Four threads that send a firmware command each. The first command expects no reply. The three others wait for the
 // temperature.
 struct CommandSenders {
     VSMP_ADAPTER *pAd;
@@ -158,7 +158,7 @@ TEST_F(ErrorRecovery, CommandsIssuedDuringRecoveryAreSentAfterIt)
 TEST_F(ErrorRecovery, WaitingCommandsFailOnCloseOrTimeout)
 {
     recovery.silent_after = Recovery::Reinit;
-    EXPECT_FALSE(runRecovery()); // gives up after 500 ms
+    EXPECT_FALSE(runRecovery()); // runRecovery() stops waiting after 500 ms
     CommandSenders senders(pAd);
     board.kernel.run(2'200'000);
     EXPECT_EQ(0u, senders.over);
@@ -181,7 +181,7 @@ TEST_F(ErrorRecovery, WaitingCommandsFailOnCloseOrTimeout)
 
 TEST_F(ErrorRecovery, NextOpenDiscardsARecoveryThatACloseInterrupted)
 {
-    for (u32 ms = 0; ms <= 120; ms += 10) { // closes the interface in each state of the recovery
+    for (u32 ms = 0; ms <= 120; ms += 10) { // the interface closes in each state of the recovery
         recovery.start();
         sendAndCountDeliveredFrames(1000 * ms + 100);
         EXPECT_EQ(0, board.close("vn0"));
@@ -192,7 +192,7 @@ TEST_F(ErrorRecovery, NextOpenDiscardsARecoveryThatACloseInterrupted)
     }
 }
 
-// The driver must free the buffers of the removed card, though the card's DMA engine no longer answers.
+// The driver must free the buffers of the removed card, although the card's DMA engine no longer answers.
 TEST_F(ErrorRecovery, CardRemovedDuringRecoveryCanBeReplaced)
 {
     int slot = 0;
@@ -212,8 +212,8 @@ TEST_F(ErrorRecovery, CardRemovedDuringRecoveryCanBeReplaced)
     }
 }
 
-// A caller waits up to 2 s for its request. If the recovery never ends, the requests must run nevertheless, or later
-// callers would wait in vain, too.
+// Some callers wait up to 2 s for their request. If the recovery never ends, the driver must run the requests
+// nevertheless. Otherwise all later callers would wait in vain.
 TEST_F(ErrorRecovery, FailedRecoveryDelaysRequestsByThreeSecondsAtMost)
 {
     led_requests[0].CmdHdlr = countLedRequest;
@@ -262,7 +262,7 @@ TEST_F(ErrorRecovery, FailedAllocationDuringRecoveryDoesNotStopTraffic)
 TEST_F(ErrorRecovery, StateMachineFollowsOnlyExpectedEvents)
 {
     const struct {
-        u32 event, state, answer; // answer: value that the driver writes to the chip, or 0 if it ignores the event
+        u32 event, state, answer; // answer: value that the driver writes to the chip, or 0 if it writes none
     } steps[] = {
         {0x08, SER_STAT_IDLE, 0},
         {0x04, SER_STAT_STOP_PDMA_DONE, 1},
@@ -305,7 +305,7 @@ TEST_F(ErrorRecovery, ErrorInTestModeIsRecoveredAfterTestModeEnds)
     EXPECT_FALSE(recovery.running());
 }
 
-// The recovery has begun before test mode, and the chip still waits for the driver's remaining answers.
+// The recovery began before test mode, and the chip still waits for the driver's remaining answers.
 TEST_F(ErrorRecovery, RecoveryInterruptedByTestModeContinuesAfterIt)
 {
     for (const Recovery::Event last : {Recovery::Stop, Recovery::Done}) {

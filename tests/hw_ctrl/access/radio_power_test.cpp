@@ -55,7 +55,7 @@ TEST(LowPowerExit, LowPowerCanBeSwitchedOffAfterOneInterfaceCloses)
         ASSERT_EQ(0, testbed.close(c.closed));
         const bool opened = testbed.open(c.closed) == 0;
         EXPECT_EQ(0, testbed.set(c.other, "Lp=0")) << c.closed;
-        if (!opened) { // the interface may have to wait until low power is off
+        if (!opened) { // the interface may refuse to start while low power is on
             EXPECT_EQ(0, testbed.open(c.closed)) << c.closed;
         }
         EXPECT_TRUE(testbed.station("phone").join("ci")) << c.closed;

@@ -22,7 +22,7 @@ TEST_F(StationTable, RateTableIsPackedAsEightRatesOfTwelveBits)
 {
     constexpr u32 rates[] = {0x111, 0x222, 0x333, 0x444, 0x555, 0x666, 0x777, 0x888};
     constexpr TX_CAP_INFO cap{.ShortGi = 1, .Bw = BW_80, .Ldpc = 3};
-    mac.wtbl(WCID, 5) = 0x00010000; // MPDU density, which must stay
+    mac.wtbl(WCID, 5) = 0x00010000; // MPDU density, which the update must not change
     QlAsicTxCapAndRateTableUpdate(pAd, WCID, &cap, rates, 1);
     EXPECT_EQ(0x0001EFE0u, wtblWord(5));
     EXPECT_EQ((std::array{0x33222111u, 0x65554443u, 0x88877766u}), (std::array{wtblWord(6), wtblWord(7), wtblWord(8)}));

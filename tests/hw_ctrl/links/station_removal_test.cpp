@@ -1,5 +1,6 @@
-// Tests the removal of stations. The chip keeps a station's record and key until it has sent the last frame for the
-// station. Otherwise it would send this frame unencrypted.
+// Tests the removal of stations. The driver leaves a station's record and key in the chip until the chip has sent its
+// frames for the station, or has sent none of them for five seconds. Without the key, the chip would send the frames
+// unencrypted.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/radar_testbed.h"
 
@@ -63,7 +64,8 @@ struct PlaintextCounter {
     ~PlaintextCounter()
     {
         testbed.air.tap = nullptr;
-        testbed.air.watcher.violations.clear(); // deletes the watcher's reports on frames that in_clear counts
+        // removes the watcher's reports, since in_clear counts the unencrypted frames
+        testbed.air.watcher.violations.clear();
     }
 };
 
@@ -158,8 +160,8 @@ TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
     }
 }
 
-// A WPA2 network closes beside a network without encryption. Each frame takes 30 ms on the air, and the driver has
-// given the chip as many frames of both networks as it may.
+// A WPA2 network closes while a network without encryption stays up. Each frame takes 30 ms on the air, and the driver
+// has given the chip as many frames of both networks as it may.
 TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirBssCloses)
 {
     OpenAndWpa2Networks testbed;
@@ -184,7 +186,7 @@ TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirBssCloses)
     EXPECT_EQ(0u, in_clear);
 }
 
-// The station is far away, so that each frame takes long.
+// The station is far away, so that each frame takes long to send.
 TEST(StationRemoval, SlowStationsRecordStaysUntilItsFramesAreSent)
 {
     const std::function<void(OpenAndWpa2Networks &)> cases[] = {
@@ -240,8 +242,8 @@ TEST(StationRemoval, RootApRecordStaysUntilItsFramesAreSent)
     }
 }
 
-// After radar, the chip sends no data until the CAC of the new channel ends. This is a minute after the driver has
-// removed the stations.
+// After radar, the chip sends no data until the CAC of the new channel ends, a minute later. The driver removes the
+// stations before that.
 TEST(StationRemoval, RecordStaysUntilTheCacAfterRadarEnds)
 {
     RadarTestbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\n"
@@ -307,7 +309,7 @@ TEST(StationRemoval, SleepingStationReceivesItsDeauth)
     }
 }
 
-// The station's battery is empty. After some time, its WCID and the tokens of its frames must be free again.
+// The station's battery is empty. After five seconds, its WCID and the tokens of its frames must be free again.
 TEST(StationRemoval, StationThatNeverWakesIsRemovedAfterFiveSeconds)
 {
     OpenAndWpa2Networks testbed;
@@ -345,13 +347,13 @@ TEST(StationRemoval, ThirtySleepingStationsDelayACloseByOneSecond)
         testbed.wait(5);
         who.leaveSilently();
     }
-    const u64 took = testbed.measureCloseMs("vn0"); // the card stops, too, since this is the last interface
+    const u64 took = testbed.measureCloseMs("vn0"); // closing the last interface also stops the card
     EXPECT_LE(alone + 900, took);
     EXPECT_GE(alone + 2000, took);
 }
 
-// The user switches the phone's Wi-Fi off and on during a download, of which four more seconds are queued. The chip
-// can't distinguish two records with the same address, so there must be only one.
+// The user switches the phone's Wi-Fi off and on during a download. The chip still has to send frames for four seconds.
+// The chip can't distinguish two records with the same address, so there must be only one.
 TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
 {
     OpenAndWpa2Networks testbed;
@@ -418,8 +420,8 @@ TEST(StationRemoval, StationWithoutAKeyReassociatesAtOnce)
     testbed.qchip.data->scheduleSending();
 }
 
-// The recovery takes longer than the driver waits for it. If the chip kept the old record beside a new one, the station
-// would receive nothing after it has joined again.
+// The recovery takes longer than the driver waits for it. If the chip kept a station's old record beside a new one, the
+// station would receive nothing after it has joined again.
 TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
 {
     for (const bool restarts : {false, true}) {
@@ -436,7 +438,7 @@ TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
         recovery.silent_after = chip::Recovery::None;
         recovery.start();
         testbed.wait(5000);
-        for (Station *who : {&tablet, &testbed.phone}) { // each station gets the WCID that the other one had
+        for (Station *who : {&tablet, &testbed.phone}) { // each station gets the WCID that the other station had
             who->leaveSilently();
             ASSERT_TRUE(testbed.join(*who));
             testbed.stack("vn0").send(who->address(), "welcome");
@@ -446,7 +448,8 @@ TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
     }
 }
 
-// A close does not wait for frames that a removed card still held. After the next open, no removal is pending.
+// A removal that is still pending ends when the interfaces close. If the card was removed, closing must not wait for
+// the frames that the card still held.
 TEST(StationRemoval, CloseOrCardRemovalEndsPendingRemovals)
 {
     for (const bool vanishes : {false, true}) {

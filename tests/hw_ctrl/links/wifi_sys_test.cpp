@@ -22,7 +22,7 @@ TEST(WifiSys, RandomScenariosLeakNoResourcesAndNoCommandIsRefused)
         ASSERT_EQ("", radio.refused) << "seed " << seed;
         ASSERT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState()) << "seed " << seed;
     }
-    // frees the timers of the group keys, which the access point keeps until it is removed
+    // frees the timers of the group keys, which the driver keeps until the card closes
     VSMP_AllTimerListRelease(radio.pAd);
     EXPECT_EQ(before, radio.board.kernel.ledger()) << radio.board.kernel.describe(before);
 }
@@ -72,7 +72,8 @@ TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
     }
 }
 
-// The chip gets a connected record only for a station whose port is open, or that will still authenticate.
+// The chip gets a connected record for each station whose port is open. If the port is closed, the record says
+// "connected" only for a station that still has to authenticate, supports WPS or uses WEP.
 TEST(WifiSys, StationRecordNeedsSecuredPortOrPendingAuthentication)
 {
     Radio radio;
@@ -110,8 +111,8 @@ TEST(WifiSys, StationRecordNeedsSecuredPortOrPendingAuthentication)
     }
 }
 
-// The card was gone when the interfaces closed, so their resources were not released. The next open must start with all
-// resources free.
+// The card was removed while its interfaces were up, so their resources were not released. The next open must start
+// with all resources free.
 TEST(WifiSys, OpenAfterCardRemovalReclaimsAllResources)
 {
     Radio radio;
@@ -202,7 +203,7 @@ TEST(WifiSys, FailedRequestsFreeTheirData)
     EXPECT_NE(0, visit("the card is gone"));
 }
 
-// The recovery takes longer than the driver waits when it closes the BSS.
+// The recovery takes longer than the driver waits for it when the BSS closes.
 TEST(WifiSys, BssClosedDuringErrorRecoveryStopsItsBeacon)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");

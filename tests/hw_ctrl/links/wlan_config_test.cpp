@@ -55,7 +55,7 @@ TEST(WlanConfig, SecondaryChannelOffsetIsSharedBy40MHzInterfaces)
     EXPECT_EQ(before, seen(2));
     EXPECT_EQ(EXT_CHA_BELOW, HcGetExtCha(radio.pAd, 6));
 
-    // no offset is configured: the driver chooses one, because 40 MHz need it
+    // no offset is configured: the driver chooses one, because a 40 MHz channel needs an offset
     wlan_config_set_ext_cha(radio.wdev(0), EXT_CHA_NONE);
     wlan_operate_init(radio.wdev(0));
     EXPECT_EQ(EXT_CHA_ABOVE, wlan_operate_get_ext_cha(radio.wdev(0)));

@@ -5,7 +5,8 @@
 
 #include <gtest/gtest.h>
 
-// The results come from firmware events. An event with a wrong size or channel group must not overwrite other results.
+// Calibration results come from firmware events. An event with a wrong size or channel group must not overwrite other
+// results.
 TEST(CalCache, StoresResultsOfValidSizeAndReturnsThem)
 {
     BareAdapter board;

@@ -67,7 +67,7 @@ TEST_F(PowerLimitFile, ChannelsWithEqualLimitsShareARow)
     EXPECT_EQ("0:1 ", describeRows()) << "behind the first 16,384 bytes";
 }
 
-// A file that can't be read is an error: otherwise the card would open without any power limit.
+// A power limit file that exists but can't be read is an error: otherwise the card would open without any power limit.
 TEST_F(PowerLimitFile, ReadErrorFailsAndMissingFileMeansNoLimits)
 {
     const std::string path = card.root + "/etc/wireless/ql5290/ql5290-sku.dat";

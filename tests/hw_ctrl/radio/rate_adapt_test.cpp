@@ -96,8 +96,8 @@ TEST(PeerRates, SupportedRatesAndVhtMapBecomeMcsMasks)
     EXPECT_EQ(0xF, entry->SupportCCKMCS);
 }
 
-// The user fixes a rate. If one of the two peers does not support it, the driver uses a rate that both support. Frames
-// are sent at this rate, also after the channel width has changed.
+// The user fixes a rate. If one of the two peers does not support this rate, the driver uses a rate that both support.
+// After a change of the channel width, the driver still uses the fixed rate, unless the new width does not allow it.
 TEST(FixedRateOnAir, FramesAreSentAtTheConfiguredRate)
 {
     using Rate = std::array<int, 3>; // mode, MCS, width

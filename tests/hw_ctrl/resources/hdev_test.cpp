@@ -33,7 +33,7 @@ TEST_F(Hdev, FirmwareReceivesTheBandOfEachResource)
     acquireRadios({0, 3, Radio::LINK});
     EXPECT_EQ(std::string("1: BSS0/0 MBSS2/0 BSS1/0 MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.describeBandControl());
 
-    // The beamforming engines move to 5 GHz when the first interface opens there.
+    // The beamforming engines serve only one band: 5 GHz as soon as an interface opens there.
     EXPECT_EQ(0, HcAddRepeaterEntry(radio.wdev(Radio::LINK), 5));
     EXPECT_EQ("1: REPT5/0", radio.describeBandControl());
     EDCA_SET edca{};

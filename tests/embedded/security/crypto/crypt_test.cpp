@@ -333,8 +333,8 @@ TEST_F(Crypto, MichaelMatchesStandardVectors)
     }
 }
 
-// A station computes the TKIP MIC over the receiver's address, the sender's address, the priority, and everything
-// behind the 802.3 header.
+// A station computes the TKIP MIC over the destination address, the source address, the priority and the MSDU. The MSDU
+// begins with the LLC/SNAP header, if there is one.
 TEST_F(Crypto, TkipMicOfPacketIsValidAtReceiver)
 {
     Board board;

@@ -16,7 +16,7 @@ namespace {
 constexpr u8 WCID = 3;
 constexpr u32 ETHERNET_LEN = 14;
 
-// The driver is a client link, and the test plays its root access point.
+// The driver runs a client link, and the test plays the root access point.
 struct WpaClientLink : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -116,7 +116,7 @@ TEST_F(WpaClientLink, DuplicateMessage3ReinstallsNoKeys)
     EXPECT_EQ(11, firstInstalledKeyByte(100));
 }
 
-// Message 1 has no MIC, so any device can send one.
+// Message 1 has no MIC, so any device can forge it.
 TEST_F(WpaClientLink, ForgedMessage1KeepsKeysAndReplayCounter)
 {
     sendKeyFrameToLink(EAPOL_PAIR_MSG_1);

@@ -35,7 +35,8 @@ struct WpaTestbed : Testbed {
         return static_cast<Passphrase &>(*station.supplicant);
     }
     Passphrase &supplicantOf(Station &station) { return static_cast<Passphrase &>(*station.supplicant); }
-    // Lets the station associate, and waits for another "ms" milliseconds. Returns the station's entry, or null.
+    // Starts to join, and waits until the station is associated and for "ms" milliseconds after that. Returns the
+    // station's entry, or null.
     MAC_TABLE_ENTRY *join(Station &station, u64 ms = 1000)
     {
         station.startJoin("ci");
@@ -251,8 +252,8 @@ TEST(WpaHandshake, Message1FromStationIsIgnored)
     EXPECT_EQ(PORT_NOT_SECURED, home.portState(entry));
 }
 
-// The group key is renewed every 10 s, and its key ID alternates between 1 and 2. All frames must arrive after each
-// renewal.
+// The group key is renewed when more than the configured 10 s have passed. Its key ID alternates between 1 and 2. All
+// frames must arrive after each renewal.
 TEST(WpaHandshake, GroupKeyIsRenewedAtEachInterval)
 {
     for (const std::string &profile : {kWpa2Pmf, kWpa}) {
@@ -275,8 +276,8 @@ TEST(WpaHandshake, GroupKeyIsRenewedAtEachInterval)
     }
 }
 
-// A station that was unreachable during the renewal must get the key later. Otherwise it would receive no group frames
-// until the next renewal, often an hour later.
+// A station that was unreachable during the renewal must get the new group key later. Otherwise it would receive no
+// group frames until the next renewal, often an hour later.
 TEST(WpaHandshake, UnreachableStationGetsGroupKeyLater)
 {
     WpaTestbed home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=200\n");
@@ -373,7 +374,7 @@ TEST(WpaHandshake, NewAssociationCancelsPendingGroupKeyAndFrames)
     phone.sendRawFrame(request); // the chip still has the second frame
     home.wait(30);
     flags_clear(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
-    // frames that are still queued would now be sent, too, and unencrypted
+    // if frames for the phone were still queued, the driver would now send them unencrypted
     home.stack("vn0").send(air::BROADCAST_ADDRESS, "go on");
     wpa.receivedMessages.clear();
     home.wait(200);
@@ -415,8 +416,8 @@ TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
     }
 }
 
-// A device without the key can send EAPOL frames in a station's name. Only the WPA handshake may read them: they are
-// not forwarded to the stack or to other stations.
+// A device without the station's key can send EAPOL frames in the station's name. Only the WPA handshake may read these
+// frames: they are not forwarded to the stack or to other stations.
 TEST(WpaHandshake, UnencryptedEapolOfSecuredStationIsNotForwarded)
 {
     WpaTestbed home(kWpa2);
@@ -442,7 +443,7 @@ TEST(WpaHandshake, UnencryptedEapolOfSecuredStationIsNotForwarded)
 }
 
 // Many phones announce in their association request that they support WPS. A device without the phone's key must not
-// start WPS in its name: at the end of WPS, the phone would be deauthenticated.
+// start WPS in the phone's name: at the end of WPS, the phone would be deauthenticated.
 TEST(WpaHandshake, ForgedEapolStartBeginsNoWps)
 {
     WpaTestbed home(kWpa2Pmf + "WscConfMode=7\nWscConfStatus=2\n");
@@ -457,8 +458,8 @@ TEST(WpaHandshake, ForgedEapolStartBeginsNoWps)
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
-// Each allocation during the handshake fails once. The station must still join, and its port may open only when the
-// chip has the key.
+// In each run, another allocation during the handshake fails. The station must still join, and its port may open only
+// when the chip has the key.
 TEST(WpaHandshake, SucceedsAfterFailedAllocation)
 {
     for (u32 nth = 1; nth <= 12; nth++) {
@@ -660,7 +661,8 @@ TEST(WpaHandshake, ReplayedFramesCauseNoUnencryptedDataOrPnReuse)
             }
         }
         EXPECT_TRUE(!guarded || !sent_away);
-        // Without PMF, a forged authentication request ends an association. The station learns that when it sends data.
+        // Without PMF, a forged authentication request ends an association. The station notices this only when it sends
+        // data.
         home.wait(5000);
         for (Station *guest : guests)
             guest->sendMessage(lan, "up");
@@ -674,7 +676,7 @@ TEST(WpaHandshake, ReplayedFramesCauseNoUnencryptedDataOrPnReuse)
 }
 
 // Frames for a station in power save wait in the chip without a time limit. They must be dropped when the station
-// associates again, or they would be sent without its key.
+// associates again. Otherwise they would be sent unencrypted, because the station has no key yet.
 TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
 {
     for (const bool wep : {false, true}) {
@@ -712,7 +714,8 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
     }
 }
 
-// Frames of multicast streams, such as those for a television, count towards the next renewal, too.
+// All packets of the BSS count towards the next renewal, also frames of multicast streams. RekeyInterval counts
+// thousands of packets.
 TEST(WpaHandshake, GroupKeyIsRenewedAfterConfiguredPacketCount)
 {
     WpaTestbed testbed(kWpa2 + "RekeyMethod=PKT\nRekeyInterval=10\n");
