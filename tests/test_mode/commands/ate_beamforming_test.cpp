@@ -54,7 +54,7 @@ TEST(AteBeamforming, FramesUseWrittenProfileOnEachBand)
         testbed.wait(100);
         EXPECT_EQ(5u, testbed.band(band).TxDoneCount);
         testbed.expectFramesToGoldenDevice(band);
-        // removes the beamforming profile, and sends nothing
+        // makes the beamforming profile invalid, and sends no frames
         EXPECT_TRUE(testbed.runCommands(band, "ATETxPacketWithBf=00:01:05"));
         testbed.wait(100);
         EXPECT_TRUE(is_invalid());

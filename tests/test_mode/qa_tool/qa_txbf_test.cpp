@@ -47,7 +47,7 @@ TEST_F(QaBeamforming, ProfileTagReadsBackAsWritten)
     EXPECT_EQ(9u, both.word(4) >> 15 & 0x1F);
 }
 
-// The firmware's parameter has one byte. Without its upper bits, the value would select another row.
+// The firmware's command has one byte for the row. A larger number, cut to one byte, would select another row.
 TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
 {
     const auto written = [this] {
@@ -87,7 +87,8 @@ TEST_F(QaBeamforming, RefusedTagRequestReturnsNoValues)
     EXPECT_EQ(std::pair(1, 0ul), std::pair(none.status, none.values.size()));
 }
 
-// The first word of the answer is the number of requested subcarriers. Its length shows how many were read.
+// The first word of the answer is the number of requested subcarriers. The length of the answer shows how many
+// subcarriers were read.
 TEST_F(QaBeamforming, ProfileDataEndsAtTheFirstRefusedSubcarrier)
 {
     for (u32 subcarrier = 0x120; subcarrier <= 0x122; subcarrier++)
