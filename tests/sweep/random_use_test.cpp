@@ -360,7 +360,7 @@ class RouterScenario : public RandomTestbed {
         ScenarioStation &guest = *std::exchange(setup.guest, nullptr);
         if (setup.how == 0 && !setup.finished_at)
             push_button_until = now() + kPushButtonTime;
-        if (!setup.finished_at) // closes the WPS window, which stays open if WPS has failed
+        if (!setup.finished_at) // closes the WPS window, which stays open when its network goes down
             set(networks[kSafe].device, "WscStop=1");
         recordWpsCredentialIfApplied();
         if (guest.station.state() != Station::State::Away)

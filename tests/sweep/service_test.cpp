@@ -106,8 +106,8 @@ bool mayBlockStations(const std::string &text)
 
 constexpr const char *kValues[] = {"0", "1", "2", "4", "100", "1-1-1", "1:1:1:1"};
 
-// True: a command of test mode, or one that writes the EEPROM. After such a command, a card may rightly serve no
-// stations.
+// True: a command of test mode or of the EEPROM, or the one that switches spectrum captures on. After such a command, a
+// card may rightly serve no stations.
 bool isFactoryKeyword(const std::string &keyword)
 {
     return keyword.starts_with("ATE") || keyword.starts_with("efuse") || keyword == "bufferWriteBack" ||
