@@ -24,7 +24,7 @@ constexpr u32 kBandOf5G = 1;
 // Length and load of a scenario. Most frames are sent in the busy time at its start.
 struct Plan {
     u64 length, busy_until; // ms
-    u32 frames_a_second;    // in the busy time
+    u32 frames_a_second;    // frames that are sent per second in the busy time
     u32 guests = 100;
     bool slow_chip = false;
 };
@@ -538,7 +538,8 @@ class RouterScenario : public RandomTestbed {
     RootApWithHosts next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
     bool link_up = true;
     struct Answers {
-        u64 last = 0, wanted_since = 0; // ms
+        // ms: time of the last ARP reply, and since when the host has waited for a reply
+        u64 last = 0, wanted_since = 0;
     };
     std::array<Answers, 4> answers;
 
@@ -546,7 +547,7 @@ class RouterScenario : public RandomTestbed {
         ScenarioStation *guest = nullptr; // the station that uses WPS, one at a time
         u32 how = 0;                      // 0: push button, 1: PIN, 2: registrar
         std::string pin;                  // the station's PIN, a new one each time
-        u64 until = 0, finished_at = 0;   // ms
+        u64 until = 0, finished_at = 0;   // ms: time limit for WPS, and time when WPS has finished
         air::Credential brings;
         air::WpsPeer *partner = nullptr; // belongs to the station's supplicant
     } setup;

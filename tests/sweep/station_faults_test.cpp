@@ -133,7 +133,7 @@ class RandomScenario : public Testbed {
         for (ScenarioStation *guest : {&phone, &laptop})
             guest->station.deauthenticate();
         set("vn1", "WscStop=1"); // closes the WPS window: a fault may have kept the third station from using it
-        close(next_door.device); // also frees what the driver keeps for the host
+        close(next_door.device); // also removes the repeater client of the host behind the link
         wait(3000);
     }
 

@@ -40,7 +40,7 @@ struct CardScenario : Board {
 
     bool loadDriver(); // true: the driver has created vn0
     bool open();
-    void exchangeFramesAndShowEeprom(); // frames in both directions, then the command "e2pinfo"
+    void exchangeFramesAndShowEeprom(); // exchanges frames in both directions, then runs the command "e2pinfo"
     void close();
     // Runs the four steps above, and tests the BSS after open(). Ends early if vn0 can't come up.
     void runCardLifecycle();

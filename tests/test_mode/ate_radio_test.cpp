@@ -60,7 +60,7 @@ TEST_F(AteRadio, SendsTrainingFramesAt160MHz)
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     EXPECT_EQ(0u, sent.size());
     qchip.firmware->external_amplifiers = false;
-    band().TxCount = 1; // the test's own number of frames
+    band().TxCount = 1; // the number of frames set for the test, which the training must not change
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     wait(20);
     ASSERT_LT(20u, sent.size());

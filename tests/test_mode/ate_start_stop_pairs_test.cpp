@@ -117,7 +117,7 @@ void check_start_stop_pair(StartStopTestbed &bench, const Step &start, const Ste
     EXPECT_FALSE(start(bench, all_are_sent ? few : endless));
     bench.wait(1);
     EXPECT_FALSE(stop(bench, 0));
-    bench.wait(2); // the last frames have left the chip
+    bench.wait(2); // lets the last frames leave the chip
     const u8 left = start.what & ~stop.what & (all_are_sent ? ALL & ~FRAMES : ALL);
     const auto &air = bench.radio_of_band(bench.idx).test;
     EXPECT_EQ(std::pair(!!(left & CARRIER), !!(left & TONE)), std::pair(air.carrier, air.tone));

@@ -70,7 +70,8 @@ TEST(AteBeamforming, TestedCardSendsContinuouslyOnEachBand)
     for (const u8 band : {0, 1}) {
         const std::string rest = ":00:00:01:04:18" + channel_parameters(band) + ":01500";
         BfPairTestbed testbed;
-        EXPECT_FALSE(testbed.runCommands(band, "ATEConTxETxBfInitProc=01" + rest)); // no beamforming for OFDM
+        // 01 stands for OFDM, which has no beamforming
+        EXPECT_FALSE(testbed.runCommands(band, "ATEConTxETxBfInitProc=01" + rest));
         EXPECT_FALSE(ate_running(testbed.pAd));
         ASSERT_TRUE(testbed.runCommands(band, "ATEConTxETxBfInitProc=02" + rest));
         testbed.expectTestPeer(band, GOLDEN);
