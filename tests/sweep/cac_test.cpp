@@ -115,7 +115,7 @@ class CacScenario : public RadarTestbed {
     }
     void changeRootAp()
     {
-        // Channels that need no CAC. On a channel that needs one, the beacons of this root access point would end the
+        // Channels that need no CAC. On a channel that needs a CAC, the beacons of this root access point would end the
         // driver's CAC early.
         constexpr u8 channels[] = {36, 44, 149, 157};
         if (randomBelow(2))

@@ -143,9 +143,9 @@ class RepeaterScenarios : public RepeaterNetwork {
         return all;
     }
 
-    // Sends an ARP request from the repeater's host to the server behind the router, which replies. Returns what went
-    // wrong. Empty: the server and each other host received the request once, and the repeater's host received one
-    // reply.
+    // Sends an ARP request from the repeater's host to the server behind the router. The server replies to each request
+    // that it receives. Returns what went wrong. Empty: the server and each other host received the request once, and
+    // the repeater's host received one reply.
     std::string checkArpForwarding(u32 asker)
     {
         const Endpoint host = hostOf(asker);

@@ -248,8 +248,8 @@ TEST(AteMode, StopRestoresFirmwareDefaults)
     }
 }
 
-// During a test, the driver doesn't answer a chip that recovers from an error. After the test it must do so: otherwise
-// the chip would wait forever, and no later error could be recovered.
+// During a test, the driver doesn't answer a chip that recovers from an error. After the test the driver must answer:
+// otherwise the chip would wait forever, and no later error could be recovered.
 TEST(AteMode, ChipRecoveryFinishesAfterStop)
 {
     AteTestbed card;

@@ -272,8 +272,7 @@ TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
         EXPECT_TRUE(is_silent);
     }
 
-    // The requests of a client link may not be sent before the CAC either. Here the second 80 MHz segment may have
-    // radar.
+    // A client link may not send probe requests before the CAC either. Here the second 80 MHz segment may have radar.
     RadarTestbed testbed("SSID=ci\nWirelessMode=14\nChannel=149\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
                          "RDRegion=FCC\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nApCliEnable=1\nApCliSsid=nowhere\n");
     EXPECT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("apcli0")}));

@@ -224,8 +224,8 @@ TEST_F(AteTx, MpsSendsItemsInOrder)
     EXPECT_EQ(nullptr, band(1).Mps.mps_setting);
 }
 
-// Each item of a sequence has its own power and antenna. They may change only when all frames of the previous item have
-// left. An item without a length uses the band's length.
+// Each item of a sequence has its own power and antenna. Power and antenna may change only when all frames of the
+// previous item have left the chip. An item without a length uses the band's length.
 TEST_F(AteTx, MpsItemsUseTheirOwnPowerAndAntenna)
 {
     constexpr u8 powers = 0x11;

@@ -264,7 +264,7 @@ TEST(Beamforming, ProfileTagCommandsSetTheirBitFields)
     EXPECT_EQ(0, testbed.set("vn0", "TxBfProfileTagMcsThrd=01:02:03:04:05:06,TxBfProfileTagWrite=7"));
     EXPECT_EQ(1u << 24 | 2u << 28, testbed.pAd->rPfmuTag2.dw[0]);
 
-    // Tags that the firmware reports replace the edited ones, also the second tag, which is not printed.
+    // Tags that the firmware reports replace the edited tags. This includes the second tag, which is not printed.
     chip::Block tags(8 + 28);
     tags.byte(0, 16).word(8, 0x11).word(24, 0x22);
     testbed.qchip.firmware->report(0x35, tags);

@@ -1,5 +1,5 @@
-// A beamforming test needs two cards, the tested card and a "golden device" that receives its frames. One command
-// configures each of them.
+// A beamforming test needs two cards, the tested card and a "golden device" that receives its frames. Each card is
+// configured by a command of its own.
 #include "tests/test_mode/commands/ate_dual_band_testbed.h"
 
 #include "ql_wifi/test_mode/ate_backup.h"

@@ -61,7 +61,7 @@ TEST(QaSession, StationJoinsAfterCardWasTested)
     line.expectStationsCanJoin();
 }
 
-// The driver answers only requests that it supports. Otherwise the tool's buffer stays unchanged.
+// The driver answers only requests that it supports. After any other request, the tool's buffer is unchanged.
 TEST(QaSession, OnlyValidRequestsAreAnswered)
 {
     QaToolTestbed line;
