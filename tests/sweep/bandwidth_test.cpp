@@ -1,6 +1,6 @@
 // Two BSSs and a client link on each band, while the BSSs, their stations and the root access points change their
-// channel widths at random. No frame may be wider than its receiver supports. When all settings are restored, frames
-// have their first widths again.
+// channel widths at random. No data frame may be wider than its receiver supports. When all settings are restored, the
+// frames must have the same widths as at the start.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"
@@ -52,7 +52,8 @@ class BandwidthScenario : public Testbed {
     std::string done;
     RootAp low{air, kRoots[0], 6, {.ssid = "low", .bandwidth = 1}},
         high{air, kRoots[1], 36, {.ssid = "high", .bandwidth = 2}};
-    std::array<u32, NETWORKS> said{3, 3, 3, 3}; // width that each station has announced since it joined; 3: none
+    // channel width to which each station has limited its receiver since it joined; 3: no limit
+    std::array<u32, NETWORKS> said{3, 3, 3, 3};
 
     u32 randomBelow(u32 sides) { return u32(random() % sides); }
     Station &phone(u32 i) { return station(std::string("phone of ") + kNames[i]); }
@@ -73,7 +74,8 @@ class BandwidthScenario : public Testbed {
         case 2:
             return logAndRunCommand(kBss[i], "HtExtcha=" + value);
         case 3:
-            return logAndRunCommand(kBss[i], std::string("SSID=") + kNames[i]); // setting the SSID restarts the band
+            // setting the SSID restarts the BSSs of the band
+            return logAndRunCommand(kBss[i], std::string("SSID=") + kNames[i]);
         case 4:
             done += std::string(kBss[i]) + " opens anew\n";
             close(kBss[i]);
@@ -125,9 +127,9 @@ class BandwidthScenario : public Testbed {
         wait(10'000);
     }
 
-    // Sends frames over each BSS and each client link, and expects that none is wider than its receiver supports.
-    // Returns the widest frame of each: for a BSS those to its station and to the group, for a link those to its root
-    // access point.
+    // Sends frames over each BSS and each client link, and expects that no frame is wider than its receiver supports.
+    // Returns the largest frame width for each receiver: for a BSS its station and its multicast group, for a client
+    // link its root access point.
     std::string measureAndCheckFrameWidths()
     {
         for (u32 i = 0; i < NETWORKS; i++)

@@ -1,6 +1,6 @@
-// Random commands, restarts, scans and radar, with a client link that searches for its root access point. The radio may
-// never send on a channel before its CAC has ended: not with 160 or 80+80 MHz, not with "DfsZeroWait=1", and not on the
-// second band. RadarTestbed checks each frame.
+// Random commands, restarts, scans and radar, with a client link that searches for its root access point. On a channel
+// that may have radar, the radio may not send before the CAC has ended: not with 160 or 80+80 MHz, not with
+// "DfsZeroWait=1", and not on the second band. RadarTestbed checks each frame.
 #include "tests/fixtures/radar_testbed.h"
 #include "tests/sweep/sweep.h"
 
@@ -51,8 +51,8 @@ class CacScenario : public RadarTestbed {
             waitSeconds(randomBelow(3) ? 1 + randomBelow(5) : randomBelow(90));
         }
     }
-    // Expects that a station can join each BSS. A channel switch and its CAC may still be running, so there are 200
-    // attempts, each at least a second long.
+    // Expects that a station can join each BSS on 5 GHz. A channel switch and its CAC may still be running, so there
+    // are 200 attempts, each at least a second long.
     void expectBssesAcceptStations()
     {
         openAllInterfaces();
@@ -90,8 +90,8 @@ class CacScenario : public RadarTestbed {
         waitSeconds(randomBelow(2) ? 1 : 100);
         logAndRunCommand(device, on);
     }
-    // Returns the channel of the running background CAC, or 0. A background scan also sets the firmware's background
-    // channel, and doesn't count.
+    // Returns the channel of the running background CAC, or 0. The firmware's background channel alone doesn't show a
+    // CAC, since a background scan sets it as well.
     u8 backgroundCacChannel()
     {
         const bool is_checked = pAd->Mlme.BgndScanMachine.CurrState == BGND_SCAN_STATE_ZERO_WAIT;
@@ -115,8 +115,8 @@ class CacScenario : public RadarTestbed {
     }
     void changeRootAp()
     {
-        // Channels without radar. On a channel with radar, the beacons of this root access point would end the CAC
-        // early.
+        // Channels that need no CAC. On a channel that needs a CAC, the beacons of this root access point would end the
+        // driver's CAC early.
         constexpr u8 channels[] = {36, 44, 149, 157};
         if (randomBelow(2))
             return next_door.changeNetwork({.ssid = "next door", .bandwidth = u8(randomBelow(3))});

@@ -1,5 +1,5 @@
-// One fault at any moment between loading the driver and interface down. An interface that reports success must work,
-// nothing may leak, and the next interface up must succeed.
+// One or two faults at any moment between loading the driver and interface down. An interface that reports success must
+// work, nothing may leak, and the next interface up must succeed.
 #include "tests/sweep/sweep.h"
 
 #include "tests/fixtures/child_process.h"
@@ -24,7 +24,7 @@ void expectCardRecoversFromFault(const kern::Ledger &closed, const std::function
 
 } // namespace
 
-// Interface up takes less than 2 s. If it takes longer, commands are waiting for replies that never come.
+// Interface up takes less than 2 s. A longer time would show that the driver waits for replies that never come.
 TEST(InterfaceUp, LogsItsStagesInOrder)
 {
     Board board({.debug = 3});
@@ -101,7 +101,8 @@ TEST(Sweep, InterfaceComesUpAfterALateWrongOrMissingReply)
     });
 }
 
-// Two faults together may show errors that a single fault doesn't. The moment is the random seed that chooses both.
+// Two faults together may show errors that a single fault doesn't. The moment is the random seed that chooses both
+// faults.
 TEST(Sweep, InterfaceComesUpAfterTwoFaults)
 {
     const Counts counts = countOperationsWithoutFault();
@@ -124,7 +125,8 @@ TEST(Sweep, InterfaceComesUpAfterTwoFaults)
         const u64 first = random() % 4;
         expectCardRecoversFromFault(counts.closed, [&](CardScenario &scenario) {
             harm(scenario, first);
-            // a second allocation or mapping fault would replace the first one
+            // the kernel layer keeps only one number for allocations and one for mappings: a second fault of the same
+            // kind would replace the first
             harm(scenario, first < 2 ? first + 1 : random() % 4);
         });
         if (failed_since_fork())
@@ -134,7 +136,8 @@ TEST(Sweep, InterfaceComesUpAfterTwoFaults)
 
 TEST(Sweep, CardRemovalAtAnyMomentLeaksNothing)
 {
-    constexpr u64 probe = 12; // register accesses while the driver is loaded: the card is removed at each of them once
+    // number of register accesses while the driver is being loaded. The first sweep removes the card at each of them
+    constexpr u64 probe = 12;
     const auto gone = [](u64 n) {
         CardScenario scenario;
         scenario.chip().vanishAfterAccesses(n);

@@ -104,8 +104,9 @@ class RoamingScenario : public Testbed {
             wait(1000);
         EXPECT_LT(tries, 60u) << name(host.address) << " over " << neighbours[band].device << "\n" << event_log;
     }
-    // Sends a management frame with a forged sender address. It goes to one of our BSSs, or in the name of the root
-    // access point to a client link or repeater client.
+    // Sends a management frame with a forged sender address. The receiver is a BSS of ours, or a client link or
+    // repeater client that gets the frame in the name of its root access point. One frame in eight is sent to the
+    // broadcast address instead.
     void sendForgedFrame(u32 band)
     {
         const RootApWithHosts &there = neighbours[band];

@@ -1,6 +1,7 @@
-// WPS of client links. On each band there are a home access point and two other routers, which offer WPS by push button
-// and by PIN. WPS is started and stopped at random, while interfaces go down, scans run, allocations fail and a router
-// stops answering. Afterwards, each link must soon be connected to the network that it was last configured for.
+// WPS of client links. On each band there are a home access point and two other routers, one with WPS by push button
+// and one with WPS by PIN. WPS is started and stopped at random, while interfaces go down, scans run, allocations fail
+// and a router stops answering. Afterwards, each link must soon be connected to the network that it was last configured
+// for.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"

@@ -1,6 +1,6 @@
-// A router in random use: two bands, four BSSs, a client link with hosts behind it, and up to a hundred stations of all
-// 802.11 generations. Stations use WPS, neighbouring access points appear and vanish, radar is detected, private
-// commands change settings, and the card enters test mode now and then. RandomTestbed checks that each frame reaches
+// A router in random use: two bands, four BSSs, a client link with hosts behind it, and up to a hundred stations with
+// 802.11b, g, n or ac. Stations use WPS, neighbouring access points appear and vanish, radar is detected, private
+// commands change settings, and the card enters test mode now and then. RandomTestbed checks that each text reaches
 // only its receivers, and that each station can join.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/random_testbed.h"
@@ -24,7 +24,7 @@ constexpr u32 kBandOf5G = 1;
 // Length and load of a scenario. Most frames are sent in the busy time at its start.
 struct Plan {
     u64 length, busy_until; // ms
-    u32 frames_a_second;    // in the busy time
+    u32 frames_a_second;    // frames that are sent per second in the busy time
     u32 guests = 100;
     bool slow_chip = false;
 };
@@ -118,7 +118,7 @@ class RouterScenario : public RandomTestbed {
             continueWps();
         }
         neighbours.clear();
-        // No more delay: the checks at the end would miss frames that are still on their way.
+        // Ends the delays: the checks at the end would miss frames that are still on their way.
         chip().settings.extra_delay_us = 0;
         chip().data->air_us = 20;
     }
@@ -147,8 +147,8 @@ class RouterScenario : public RandomTestbed {
         restartArpReplyTimers();
     }
 
-    // Delays each firmware reply by 1 to 3 ms, and interrupts by an eighth of that. Also delays each frame by 1 to 3 ms
-    // on its way to the air, so that tokens return late.
+    // Delays each firmware reply by 1 to 3 ms, and the interrupts of the DMA rings by an eighth of that. Also delays
+    // frames by up to 3 ms on their way to the air, so that tokens return late.
     void setRandomChipDelays()
     {
         chip().settings.extra_delay_us = 1000 + randomBelow(2000);
@@ -184,8 +184,8 @@ class RouterScenario : public RandomTestbed {
 
     void checkHostRepliesAndSendArp()
     {
-        // ms: after a repeater client is deauthenticated, its own ARP request may come back to the link as a group
-        // frame
+        // ms after a change of the client link. In this time, the link may receive the ARP request of a removed
+        // repeater client as a group frame of the root access point
         constexpr u64 a_moment = 500;
         for (const air::Address &who : next_door.arpReplyReceivers(*this)) {
             if (who == air::BROADCAST_ADDRESS && now() - answers[0].wanted_since < a_moment)
@@ -308,8 +308,8 @@ class RouterScenario : public RandomTestbed {
             return;
         if (is_done)
             return endWpsAndRejoin();
-        // If WPS fails after M4, part of the PIN is known, and the access point no longer accepts it. After M8 the WPS
-        // window is closed, even if M8 was lost. Both need a new WPS window.
+        // If WPS fails after M4, part of the PIN is known, and the access point no longer accepts this PIN. After M8
+        // the WPS window is closed, even if M8 was lost. In both cases, the next attempt needs a new WPS window.
         if (const std::vector<u8> &receivedMessages = setup.partner->receivedMessages;
             !receivedMessages.empty() && receivedMessages.back() >= 4)
             openWpsWindow();
@@ -322,8 +322,8 @@ class RouterScenario : public RandomTestbed {
         setup.finished_at = now();
         EXPECT_TRUE(setup.partner->learned);
         const air::Credential learned = setup.partner->learned.value_or(air::Credential{});
-        // Compares the settings that the partner has received. A registrar receives the old ones: they can't be
-        // compared after the new ones are recorded.
+        // Compares the received SSID and key with those of the network. A registrar receives the SSID and key from
+        // before its own change, so they can't be compared after the new ones are recorded.
         if (setup.how != 2 || !setup.brings.ssid.empty()) {
             EXPECT_EQ(network.name, learned.ssid);
             EXPECT_EQ(network.key, learned.key);
@@ -332,8 +332,8 @@ class RouterScenario : public RandomTestbed {
             recordWpsCredential();
     }
 
-    // Records the registrar's SSID and key when the BSS uses them. The registrar may have missed the last message, and
-    // so not count as finished.
+    // Records the registrar's SSID and key when the BSS uses them. This also finds a registrar that has missed the last
+    // message, and therefore has not finished WPS.
     void recordWpsCredentialIfApplied()
     {
         if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))
@@ -360,7 +360,7 @@ class RouterScenario : public RandomTestbed {
         ScenarioStation &guest = *std::exchange(setup.guest, nullptr);
         if (setup.how == 0 && !setup.finished_at)
             push_button_until = now() + kPushButtonTime;
-        if (!setup.finished_at) // the WPS window stays open when its network goes down
+        if (!setup.finished_at) // closes the WPS window, which stays open when its network goes down
             set(networks[kSafe].device, "WscStop=1");
         recordWpsCredentialIfApplied();
         if (guest.station.state() != Station::State::Away)
@@ -492,15 +492,16 @@ class RouterScenario : public RandomTestbed {
             command = "SSID=" + (name = std::string(network.device) + " " + std::to_string(randomBelow(1000)));
         else
             command = "WPAPSK=" + (key = "open " + std::to_string(100 + randomBelow(900))) +
-                      ",SSID=" + name; // setting the SSID restarts the BSS with the new key
-        // WPS applies its settings a second later, and would replace these
+                      ",SSID=" + name; // the SSID command restarts the band, so that the BSS uses the new key
+        // WPS applies its SSID and key a second later, and would replace those of this command
         const bool wps_overrides_command = at == kSafe && now() - setup.finished_at < 1500;
         if (!network.up || wps_overrides_command)
             return;
         const bool radar_may_forbid = on_5g && what < 2;
         logEvent(std::string(network.device) + " " + command);
         EXPECT_TRUE(set(network.device, command) == 0 || radar_may_forbid) << network.device << " " << command;
-        if (!on_5g && what < 2) { // the root access point uses the same channel: the link searches only there
+        // the root access point must switch as well, since the link searches for it only on this channel
+        if (!on_5g && what < 2) {
             const auto channel = u8(std::stoul(command.substr(sizeof "Channel")));
             next_door.ap.scheduleChannelSwitch(channel, 0, false);
             restartArpReplyTimers();
@@ -537,7 +538,8 @@ class RouterScenario : public RandomTestbed {
     RootApWithHosts next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
     bool link_up = true;
     struct Answers {
-        u64 last = 0, wanted_since = 0; // ms
+        // ms: time of the last ARP reply, and since when the host has waited for a reply
+        u64 last = 0, wanted_since = 0;
     };
     std::array<Answers, 4> answers;
 
@@ -545,7 +547,7 @@ class RouterScenario : public RandomTestbed {
         ScenarioStation *guest = nullptr; // the station that uses WPS, one at a time
         u32 how = 0;                      // 0: push button, 1: PIN, 2: registrar
         std::string pin;                  // the station's PIN, a new one each time
-        u64 until = 0, finished_at = 0;   // ms
+        u64 until = 0, finished_at = 0;   // ms: time limit for WPS, and time when WPS has finished
         air::Credential brings;
         air::WpsPeer *partner = nullptr; // belongs to the station's supplicant
     } setup;

@@ -27,8 +27,8 @@ class RepeaterScenario : public Testbed {
         for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
             EXPECT_EQ(0, open(device));
     }
-    // Ignores one violation if a firmware reply was lost: the driver then installs the key a second time, and its
-    // packet numbers begin again.
+    // Ignores packet numbers that were used before under the same key, if the test has disturbed a firmware reply.
+    // Without the reply, the driver installs the key a second time, and its packet numbers begin again.
     ~RepeaterScenario()
     {
         const auto begins_anew = [this](const std::string &complaint) {

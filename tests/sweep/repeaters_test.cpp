@@ -1,7 +1,7 @@
-// One or two repeaters with the SSID of their router, which all receive each other. The router restarts or switches its
-// channel, a repeater loses its power, or a client link is disabled for a while. Afterwards, each repeater must soon
-// reach the router again, each host must receive a broadcast once, and no link may change its root access point any
-// more.
+// One or two repeaters and their router, which have the same SSID and are all in range of each other. The router
+// restarts or switches its channel, repeaters lose their power, or a client link is disabled for a while. Afterwards,
+// each repeater must soon reach the router again, each host must receive a broadcast once, and no link may change its
+// root access point any more.
 #include "tests/embedded/ap/client/repeater_network.h"
 #include "tests/fixtures/child_process.h"
 #include "tests/sweep/sweep.h"
@@ -98,8 +98,8 @@ class RepeaterScenarios : public RepeaterNetwork {
             radio->silent = is, radio->removeAllClients();
     }
 
-    // Moves the router back to channel 36. A repeater that starts searches for the router only on the channel of its
-    // profile.
+    // Switches the router's 5 GHz radio back to channel 36. When a repeater starts, it searches for the router only on
+    // the channel of its profile.
     void restoreRouterChannel()
     {
         if (router.channel != 36)
@@ -143,9 +143,9 @@ class RepeaterScenarios : public RepeaterNetwork {
         return all;
     }
 
-    // Sends an ARP request from the repeater's host to the server behind the router, which replies. Returns what went
-    // wrong. Empty: the server and each other host received the request once, and the repeater's host received one
-    // reply.
+    // Sends an ARP request from the repeater's host to the server behind the router. The server replies to each request
+    // that it receives. Returns what went wrong. Empty: the server and each other host received the request once, and
+    // the repeater's host received one reply.
     std::string checkArpForwarding(u32 asker)
     {
         const Endpoint host = hostOf(asker);

@@ -77,7 +77,7 @@ class RootApScenario : public Testbed {
         side.there.ap.changeNetwork(next);
     }
     // Switches the root access point to another channel. If the new channel may have radar, the root access point stays
-    // silent for its CAC. Returns by how many seconds the link may then connect later.
+    // silent for its CAC. Returns the additional time that the link may need to connect, in seconds.
     u64 moveRootAp(Side &side)
     {
         RootAp &ap = side.there.ap;
@@ -117,8 +117,8 @@ class RootApScenario : public Testbed {
             ap.scheduleChannelSwitch(side.channels[here == side.channels[0]], 5);
             wait(250);
             ap.scheduleChannelSwitch(here, 0, false);
-            // the driver has followed the announcement, and may need a CAC there: a narrow root access point can't end
-            // it early
+            // The driver has followed the announcement. When it returns to the old channel, it may need a CAC there,
+            // which a root access point with a narrower channel can't end early.
             return 80;
         }
         case 6:

@@ -21,7 +21,8 @@ struct ScanCase {
     bool chooses = false, joined = true;
 };
 
-// Country regions with few channels: a scan visits a first one, some between, and a last one.
+// Country regions with few channels, so that the scans are short: each visits a first channel, some between, and a last
+// one.
 constexpr const char *ON_2G = "WirelessMode=9\nChannel=5\nCountryRegion=6\nHT_BW=1\nHT_BSSCoexistence=0\n";
 constexpr const char *ON_5G = "WirelessMode=14\nChannel=44\nCountryRegionABand=6\nHT_BW=1\nVHT_BW=1\n";
 
@@ -59,7 +60,8 @@ class ScanScenario : public Testbed {
                 beacons[frame.channel]++;
         };
         EXPECT_EQ(0, open("vn0"));
-        kernel.runUntil([this] { return !beacons.empty(); }, 80 * SECOND); // on a channel with radar, a CAC comes first
+        // on a channel that may have radar, a CAC comes first
+        kernel.runUntil([this] { return !beacons.empty(); }, 80 * SECOND);
         EXPECT_TRUE(!scene.joined || phone.join("ci"));
         wait(1000);
         before = radioChannelAndWidth();

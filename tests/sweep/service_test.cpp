@@ -1,6 +1,7 @@
-// Private commands and profile keys must not keep stations from being served. After each command and with each key, an
-// old and a new station must join each of four networks and exchange data, also after interface down and up. The air's
-// watcher reports frames at rates that a station doesn't support.
+// Stations must be able to use the access point after each private command and with each profile key. After the command
+// or with the key, an old and a new station must join each of four networks and exchange data, also after interface
+// down and up. Left out are commands of test mode, and settings that may rightly keep stations out. The air's watcher
+// reports frames at rates that a station doesn't support.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"
@@ -105,8 +106,8 @@ bool mayBlockStations(const std::string &text)
 
 constexpr const char *kValues[] = {"0", "1", "2", "4", "100", "1-1-1", "1:1:1:1"};
 
-// True: a command of test mode, or one that writes the EEPROM. After such a command, a card may rightly serve no
-// stations.
+// True: a command of test mode or of the EEPROM, or the one that switches spectrum captures on. After such a command, a
+// card may rightly serve no stations.
 bool isFactoryKeyword(const std::string &keyword)
 {
     return keyword.starts_with("ATE") || keyword.starts_with("efuse") || keyword == "bufferWriteBack" ||
@@ -125,7 +126,7 @@ std::vector<std::string> listTestedCommands()
 
 } // namespace
 
-// Tries the values of a command one after the other, until a station is no longer served.
+// Tries the values of a command one after the other, until a check fails.
 TEST(SweepSettings, StationsExchangeDataAfterEachSetCommand)
 {
     const std::vector<std::string> all = listTestedCommands();
@@ -157,7 +158,8 @@ TEST(SweepSettings, StationsExchangeDataAfterEachSetCommand)
     });
 }
 
-// Returns all profile keys: the quoted names in the source files that read the profile.
+// Returns the profile's keys: the quoted names in the source files that read the profile. A placeholder for a number
+// becomes 1.
 std::set<std::string> readProfileKeys()
 {
     namespace fs = std::filesystem;

@@ -31,7 +31,7 @@ struct ScenarioStation {
     const char *device, *network;
 };
 
-// Resources that are in use while no station is connected.
+// Resources of driver and chip, counted while no station is connected. tokens: number of free tokens.
 struct ResourceCounts {
     std::size_t packets, timers, blocks, mapped_to, mapped_from;
     u32 tokens, entries, known, connected, keys;
@@ -72,8 +72,8 @@ class RandomScenario : public Testbed {
         air.tap = [this](const air::Frame &frame) { checkEncryption(frame); };
     }
 
-    // Runs the steps in which a fault may occur. A single step may fail, but after each one the stations and the host
-    // must be able to exchange data.
+    // Runs the steps in which a fault may occur. A single step may fail, but the stations and the host must soon be
+    // able to exchange data again.
     void runStationLifecycle()
     {
         phone.station.startJoin(phone.network);
@@ -99,7 +99,7 @@ class RandomScenario : public Testbed {
         if (set("vn0", "ATE=ATESTART") == 0)
             wait(100);
         if (set("vn0", "ATE=ATESTOP") != 0)
-            set("vn0", "ATE=ATESTOP"); // a user would repeat the failed command
+            set("vn0", "ATE=ATESTOP"); // an administrator would repeat the failed command
         expectStationsAndHostConnect();
         phone.station.leave();
         set("vn1", "DisConnectSta=" + air::name(laptop.station.address()));
@@ -132,8 +132,8 @@ class RandomScenario : public Testbed {
     {
         for (ScenarioStation *guest : {&phone, &laptop})
             guest->station.deauthenticate();
-        set("vn1", "WscStop=1"); // a fault may have interrupted the station that used WPS
-        close(next_door.device); // also frees what the driver keeps for the host
+        set("vn1", "WscStop=1"); // closes the WPS window: a fault may have kept the third station from using it
+        close(next_door.device); // also removes the repeater client of the host behind the link
         wait(3000);
     }
 
@@ -198,7 +198,8 @@ class RandomScenario : public Testbed {
     RootApWithHosts next_door{air, "apcli0", 0, 6, {.ssid = "next door", .passphrase = "open rye"}};
 
   private:
-    // True: the station's record in the firmware has an open port and all block-ack sessions that the station has.
+    // True: the station's record in the firmware is connected with QoS, has an open port, and has all block-ack
+    // sessions that the station has.
     bool chipServesStation(const ScenarioStation &guest)
     {
         constexpr u8 port_open = 2;
@@ -264,7 +265,7 @@ class RandomScenario : public Testbed {
         return false;
     }
 
-    // Fails the test if data of the encrypted network is sent in the clear.
+    // Fails the test if a text from or to a station of vn1, which uses encryption, is sent in the clear.
     void checkEncryption(const air::Frame &frame)
     {
         const Address safe = stack("vn1").address();

@@ -31,12 +31,12 @@ struct Running {
     std::FILE *output;
 };
 
-constexpr u64 kMaxBoardTime = 100'000'000;     // µs of the board's time that a scenario may take
+constexpr u64 kMaxBoardTime = 100'000'000;     // µs: how much of the board's time a scenario may take
 constexpr u8 kChannel = 36;                    // the channel in the board's profile
-constexpr std::size_t kMaxPrintedBytes = 3000; // bytes that are printed of a failed scenario's output
+constexpr std::size_t kMaxPrintedBytes = 3000; // limit for the printed output of a failed scenario
 
-// Runs scenarios side by side, each in a process of its own. Prints the output of a failed one when its process ends.
-// waitAndReportFailures() reports the moments of all failed scenarios as one failure of the test.
+// Runs scenarios side by side, each in a process of its own. When the process of a failed scenario has ended, prints
+// its output. waitAndReportFailures() reports the moments of all failed scenarios as one failure of the test.
 class ScenarioRunner {
   public:
     void startScenario(u64 moment, const std::function<void(u64)> &scenario, unsigned seconds = kSeconds)
@@ -80,8 +80,8 @@ class ScenarioRunner {
     std::size_t size() const { return running.size(); }
 
   private:
-    // Ends this process after so many seconds of processor time. A busy machine therefore makes no scenario fail. An
-    // alarm ends a process that sleeps forever.
+    // Limits the processor time of this process. A limit on elapsed time would make scenarios fail on a busy machine,
+    // so the alarm that ends a sleeping process comes only after 20 times as many seconds.
     static void limitProcessTime(unsigned seconds)
     {
         const rlimit limit{seconds, seconds + 1};
@@ -101,8 +101,8 @@ class ScenarioRunner {
     std::string failures;
 };
 
-// True: no resource is in use more often than in "usual". Some may be in use less often: if an allocation fails while
-// the driver is loaded, the driver works without it.
+// True: no resource is in use more often than in "usual". A resource may be in use less often: if an allocation fails
+// while the driver is loaded, the driver works without this memory.
 bool has_no_leaked_resources(const kern::Ledger &left, const kern::Ledger &usual)
 {
     using Fields = std::array<std::size_t, sizeof(kern::Ledger) / sizeof(std::size_t)>;

@@ -1,6 +1,7 @@
-// Runs a scenario many times, each time with a fault at another moment, or with another random seed.
+// Runs a scenario many times, each time with a fault at another moment, with another random seed, or with another
+// command or setting.
 //
-// A failed run prints the number of its moment. This command runs only moment 17 again:
+// A failed scenario prints the number of its moment. This command runs only moment 17 again:
 //
 //     SWEEP=17 ./test -R NAME
 #pragma once
@@ -10,16 +11,16 @@
 
 #include <functional>
 
-constexpr unsigned kSeconds = 50; // seconds of processor time that one scenario may take
+constexpr unsigned kSeconds = 50; // default limit for a scenario's processor time, in seconds
 
-// Runs the scenario for "some" moments, spread evenly over 1 to "last". A moment is the number of the operation that
-// fails, or a random seed. For each moment, the scenario runs in a process of its own: the driver is freshly loaded,
-// and a violation that the kernel layer detects ends only this process. The environment variable SWEEP=whole runs all
-// moments. SWEEP=17 runs only moment 17, with no limit on its processor time.
+// Runs the scenario for "some" moments, spread evenly over 1 to "last". The scenario decides what a moment means: for
+// example, the number of the operation that fails, or a random seed. For each moment, the scenario runs in a process of
+// its own: a violation that the kernel layer detects ends only this process. The environment variable SWEEP=whole runs
+// all moments. SWEEP=17 runs only moment 17, in the test's own process and with no limit on its processor time.
 void runScenarioSweep(u64 last, u64 some, const std::function<void(u64 moment)> &scenario, unsigned seconds = kSeconds);
 
-// Numbers of operations in a scenario without a fault: a sweep lets each of them fail once. "closed" contains the
-// resources that are still in use after the interface is down.
+// Numbers of operations in a scenario without a fault. A sweep injects its faults at such operations. "closed" contains
+// the resources that are still in use after interface down, or zeros if the test doesn't need them.
 struct Counts {
     u64 allocations, mappings, commands, accesses;
     kern::Ledger closed;
@@ -32,16 +33,17 @@ extern const std::vector<chip::ReplyQuirk> quirks;
 // Applies the quirk to the n-th command from now on that needs a reply, whatever the command is.
 void set_nth_reply_quirk(chip::Firmware &, u64 n, const chip::ReplyQuirk &);
 
-// A board with one card, and the steps from loading its driver to the last interface down. The driver is not loaded
-// yet.
+// A board with one card, and the steps from loading its driver to interface down. The constructor doesn't load the
+// driver.
 struct CardScenario : Board {
     explicit CardScenario(bool shuffle = false, u64 seed = 1);
 
     bool loadDriver(); // true: the driver has created vn0
     bool open();
-    void exchangeFramesAndShowEeprom(); // frames in both directions, then the command "e2pinfo"
+    void exchangeFramesAndShowEeprom(); // exchanges frames in both directions, then runs the command "e2pinfo"
     void close();
-    void runCardLifecycle(); // the steps above, with a test of the BSS after open()
+    // Runs the four steps above, and tests the BSS after open(). Ends early if vn0 can't come up.
+    void runCardLifecycle();
     // True: the firmware has our MAC address and an active BSS, the radio is on the profile's channel, and frames pass
     // in both directions. Also true: the card is gone.
     bool testBssUnlessCardGone();

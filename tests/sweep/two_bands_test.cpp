@@ -1,5 +1,6 @@
-// Runs each private command on one band. The settings of the other band must stay the same, also after the other band
+// Runs private commands on each band. The settings of the other band must stay the same, also after the other band
 // restarts. Each band has two BSSs and a client link, and the test runs with any combination of BSSs up or down.
+// Commands of test mode and those in kCardWideCommands are left out.
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"
 
@@ -53,7 +54,8 @@ struct TwoBandTestbed : Testbed {
         wait(2500);
     }
 
-    void waitForScanEnd() // during a scan, the radio is on other channels
+    // Waits for the end of a scan, during which the radio is on other channels.
+    void waitForScanEnd()
     {
         wait(100);
         for (u32 i = 0; i < 200 && pAd->ApScanRunning; i++)
@@ -104,7 +106,9 @@ void expectCommandsKeepOtherBand(u64 moment)
                 const std::string command = row.keyword;
                 if (kCardWideCommands.contains(command) || command.starts_with("efuse") || command.starts_with("ATE"))
                     continue;
-                testbed.restartBand(!band); // the restart applies the last command for this band
+                // applies settings that earlier commands have stored for this band, so that they don't count as changes
+                // below
+                testbed.restartBand(!band);
                 const std::string before = testbed.describeBandState(!band);
                 const auto compare = [&](const char *when) {
                     if (const std::string after = testbed.describeBandState(!band); after != before) {

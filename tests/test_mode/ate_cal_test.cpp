@@ -93,7 +93,7 @@ TEST_F(CalibrationStorage, StoresPaTrimAndPreCalibration)
     }
 }
 
-// The TX power of a test ends with the test, unless a command writes the EEPROM image back.
+// The TX power of a test ends with the test, unless a command writes the EEPROM image back to its store.
 TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
 {
     constexpr u8 power = 0x58, tested = 0x0B;
@@ -118,11 +118,12 @@ TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
     EXPECT_LT(0u, restored);
 }
 
-// When a test stops, the driver loads the stored EEPROM image again. The factory compares the card's MAC address with
-// the label on its box right after the test.
+// When a test stops, the driver loads the stored EEPROM image again, so that a MAC address written during the test
+// applies at once: the factory compares it with the label on the card's box right after the test.
 TEST_F(CalibrationStorage, StopRestoresStoredEepromImage)
 {
-    // Offsets in the EEPROM image: TX power of two antennas, and the part that the firmware receives.
+    // Offsets in the EEPROM image: the TX power of two antennas, and the beginning of the table that the firmware
+    // receives.
     constexpr u32 first = 0x58, second = 0x5E, table = 0x34;
     const u8 before = pAd->e2p_buffer[second];
     EXPECT_EQ(0, QL_ATESetTxPower0(pAd, {.Power = 0x21}));

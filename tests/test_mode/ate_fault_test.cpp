@@ -26,8 +26,8 @@ struct AteScenario : CardScenario {
         return true;
     }
 
-    // True: the test has started, and its stop reports that the access point works again. If the test doesn't start,
-    // the access point must go on working.
+    // True: the test has started, and its stop reports success. If the test doesn't start, the access point must go on
+    // working.
     bool runTest()
     {
         VSMP_ADAPTER *pAd = adapter();

@@ -52,15 +52,15 @@ TEST_F(AteRadio, ChannelSwitchFailsIfFirmwareRefuses)
     EXPECT_NE(11, pAd->TunedChannel[0]);
 }
 
-// At 160 MHz, the firmware measures the signal strength of training frames on both segments, and levels them. Cards
-// with amplifiers outside the chip don't do this.
+// At 160 MHz, the driver sends training frames. The firmware measures their signal strength on both 80 MHz segments,
+// and equalizes the segments. Cards with amplifiers outside the chip need no training.
 TEST_F(AteRadio, SendsTrainingFramesAt160MHz)
 {
     band().BW = BW_160, band().Channel = 50;
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     EXPECT_EQ(0u, sent.size());
     qchip.firmware->external_amplifiers = false;
-    band().TxCount = 1; // the test's own number of frames
+    band().TxCount = 1; // the number of frames set for the test, which the training must not change
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     wait(20);
     ASSERT_LT(20u, sent.size());
@@ -102,8 +102,7 @@ TEST_F(AteRadio, SecondTestSets2GHzTxPowerBeforeChannelSwitch)
     EXPECT_EQ(0x21, pAd->e2p_buffer[94]);
 }
 
-// CCK and OFDM frames are sent only by the selected antennas. The paths of the other antennas stay off until the next
-// test.
+// CCK and OFDM frames are sent only by the selected antennas: the driver disables the antenna paths of all others.
 TEST_F(AteRadio, CckAndOfdmUseOnlySelectedAntennas)
 {
     const auto path = [this](u32 antenna) { return qchip.firmware->asked.rf_registers[{antenna, 0x48}] >> 20; };

@@ -69,8 +69,8 @@ struct RadioStateTestbed : QaToolTestbed {
     }
     ~RadioStateTestbed() { qchip.firmware->watcher = nullptr; }
 
-    // Records the last setting of functions that the firmware runs by itself. All others are set by the start of the
-    // access point, or have no normal state.
+    // Records the last setting of each function that the firmware runs by itself. The start of the access point sets
+    // all other functions, or they have no normal state.
     void recordTestFunction(u8 function, chip::View told)
     {
         constexpr u8 of_band[] = {2, 4, 5, 6, 8}, of_card[] = {10, 18, 21, CLOCKS};
@@ -214,7 +214,8 @@ const Request kQaRequests[] = {
 
 } // namespace
 
-// The driver has not set these functions before the test. So the stop must set the firmware's defaults.
+// The driver has not set the functions in this table before the test. So the stop must set them to the firmware's
+// defaults.
 TEST(AteMode, StopRestoresFirmwareDefaults)
 {
     const struct {
@@ -247,8 +248,8 @@ TEST(AteMode, StopRestoresFirmwareDefaults)
     }
 }
 
-// During a test, the driver doesn't answer a chip that recovers from an error. After the test it must do so: otherwise
-// the chip would wait forever, and no later error could be recovered.
+// During a test, the driver doesn't answer a chip that recovers from an error. After the test the driver must answer:
+// otherwise the chip would wait forever, and no later error could be recovered.
 TEST(AteMode, ChipRecoveryFinishesAfterStop)
 {
     AteTestbed card;

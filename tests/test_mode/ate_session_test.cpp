@@ -221,7 +221,7 @@ TEST(AteSession, StopRestoresBothBandsIfDmaMappingFails)
         EXPECT_TRUE(phone.join("ci")) << n;
         EXPECT_TRUE(tv.join("low")) << n;
     }
-    testbed.qchip.firmware->refusals.clear(); // refused commands that needed a lost one
+    testbed.qchip.firmware->refusals.clear(); // refused commands that depended on a lost command
 }
 
 // During a CAC, the firmware lets the band send nothing. The start of a test ends the CAC, so that test frames are
@@ -272,8 +272,7 @@ TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
         EXPECT_TRUE(is_silent);
     }
 
-    // The requests of a client link may not be sent before the CAC either. Here the second 80 MHz segment may have
-    // radar.
+    // A client link may not send probe requests before the CAC either. Here the second 80 MHz segment may have radar.
     RadarTestbed testbed("SSID=ci\nWirelessMode=14\nChannel=149\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
                          "RDRegion=FCC\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nApCliEnable=1\nApCliSsid=nowhere\n");
     EXPECT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("apcli0")}));
@@ -324,8 +323,8 @@ TEST(AteSession, StopRemovesTestBssesAndRestoresRegisters)
     EXPECT_TRUE(testbed.station("tv").join("low"));
 }
 
-// The radio may be off before a test, by command or because of heat. The test switches it on, since a good card would
-// fail otherwise. After the test it is off again, unless a command has switched it on meanwhile.
+// The radio may be off before a test, by command or because of heat. The test switches the radio on, since a good card
+// would fail otherwise. After the test the radio is off again, unless a command has switched it on meanwhile.
 TEST(AteSession, SendsFramesEvenIfRadioWasOff)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -390,7 +389,8 @@ TEST(AteSession, LostContinuousTxStopIsRetried)
     EXPECT_FALSE(testbed.radio_of_band(0).test.carrier);
 }
 
-// Interface up accepts a firmware without this command. So the stop of a test must accept it, too.
+// Interface up accepts a firmware that doesn't know the command for the EEPROM image. So the stop of a test must accept
+// this firmware, too.
 TEST(AteSession, StopSucceedsWithoutEepromImageCommand)
 {
     AteTestbed card;

@@ -1,5 +1,5 @@
-// Each command or request that starts a transmission or reception, followed by each one that stops something.
-// Afterwards, a new transmission must send all its frames, or its start must fail.
+// Runs each command or request that starts a transmission or reception, and then each command or request that stops
+// one. Afterwards, a new transmission must send all its frames, or its start must fail.
 #include "tests/fixtures/qa_tool.h"
 #include "tests/test_mode/ate_testbed.h"
 
@@ -117,7 +117,7 @@ void check_start_stop_pair(StartStopTestbed &bench, const Step &start, const Ste
     EXPECT_FALSE(start(bench, all_are_sent ? few : endless));
     bench.wait(1);
     EXPECT_FALSE(stop(bench, 0));
-    bench.wait(2); // the last frames have left the chip
+    bench.wait(2); // lets the last frames leave the chip
     const u8 left = start.what & ~stop.what & (all_are_sent ? ALL & ~FRAMES : ALL);
     const auto &air = bench.radio_of_band(bench.idx).test;
     EXPECT_EQ(std::pair(!!(left & CARRIER), !!(left & TONE)), std::pair(air.carrier, air.tone));
@@ -168,7 +168,7 @@ TEST(AteStartStopPairs, StopEndsMatchingTxOrRxOnEachBandOfDbdcCard)
     }
 }
 
-// With the radio off, a start would report success, but nothing would be sent or received.
+// While the radio is off, a start must fail. Otherwise it would report success, though nothing is sent or received.
 TEST(AteStartStopPairs, StartFailsIfRadioIsOff)
 {
     for (const char *off : {"RadioOn=0", "low power"}) {
@@ -187,7 +187,7 @@ TEST(AteStartStopPairs, StartFailsIfRadioIsOff)
     }
 }
 
-// No stop could end what a start has begun on a band that the card doesn't have.
+// A start must fail on a band that the card doesn't have, since no stop could end this transmission.
 TEST(AteStartStopPairs, StartFailsOnMissingBand)
 {
     StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});

@@ -109,8 +109,9 @@ TEST_F(AteTx, LongTxTimeIsFilledWithAmpdu)
     }
 }
 
-// Settings that change during transmission apply to the next frame that is built, which may be refused. With a new
-// length, the current frame would contain memory behind its buffer, or be shorter than its descriptor announces.
+// A setting that changes during transmission applies only when the next frame is built, and the driver may refuse to
+// build it. If a new length applied to the current frame, the frame would contain memory behind its buffer, or be
+// shorter than its descriptor announces.
 TEST_F(AteTx, LengthChangeDuringTxKeepsBuiltFrame)
 {
     for (const char *next : {"ATETXLEN=100", "ATEPKTTXTIME=1000", "ATETXLEN=60000", "ATETXLEN=20000,ATETXEBF=1"}) {
@@ -124,7 +125,7 @@ TEST_F(AteTx, LengthChangeDuringTxKeepsBuiltFrame)
     }
 }
 
-// If beamforming is enabled while long frames are sent, they go to the beamforming peer from then on.
+// If beamforming is enabled while long frames are sent, the frames go to the beamforming peer from then on.
 TEST_F(AteTx, EnablingBeamformingDuringTxChangesReceiver)
 {
     air::Address receiver{};
@@ -223,8 +224,8 @@ TEST_F(AteTx, MpsSendsItemsInOrder)
     EXPECT_EQ(nullptr, band(1).Mps.mps_setting);
 }
 
-// Each item of a sequence has its own power and antenna. They may change only when all frames of the previous item have
-// left. An item without a length uses the band's length.
+// Each item of a sequence has its own power and antenna. Power and antenna may change only when all frames of the
+// previous item have left the chip. An item without a length uses the band's length.
 TEST_F(AteTx, MpsItemsUseTheirOwnPowerAndAntenna)
 {
     constexpr u8 powers = 0x11;

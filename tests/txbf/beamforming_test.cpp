@@ -186,8 +186,8 @@ TEST(Beamforming, ValidCommandsAreSentAndInvalidOnesFail)
     testbed.qchip.firmware->refusals.clear();
 }
 
-// Only one radio has the beamforming engine. The firmware must not beamform to stations of the other radio, since they
-// have no profile.
+// Only one band at a time can use the beamforming engine. The driver must not enable beamforming for stations of the
+// other band, since they have no profile.
 TEST(Beamforming, IsEnabledOnlyOnBandWithBeamformingEngine)
 {
     Testbed testbed(
@@ -245,7 +245,7 @@ TEST(Beamforming, StaRecCommandChangesStationAddress)
     for (const char *text : {"StaRecCmmUpdate=30:00:01:02:00:00:00:00:78", "BssInfoUpdate=ff:ff:02:00:00:00:00:78",
                              "DevInfoUpdate=ff:02:00:00:00:00:78:ff",
                              "StaRecBfUpdate=30:00:02:00:01:09:00:09:04:01:03:02:00:0a:05:00:00:00:00:00:00:00:00"})
-        testbed.set("vn0", text); // no such station: any result is fine
+        testbed.set("vn0", text); // these stations and BSSs don't exist: any result is fine
     testbed.qchip.firmware->refusals.clear();
     testbed.stack("vn0").send(phone.address(), "still here");
     EXPECT_EQ(Texts{"still here"}, phone.receivedMessages());
@@ -264,7 +264,7 @@ TEST(Beamforming, ProfileTagCommandsSetTheirBitFields)
     EXPECT_EQ(0, testbed.set("vn0", "TxBfProfileTagMcsThrd=01:02:03:04:05:06,TxBfProfileTagWrite=7"));
     EXPECT_EQ(1u << 24 | 2u << 28, testbed.pAd->rPfmuTag2.dw[0]);
 
-    // Tags that the firmware reports replace the edited ones, also the second tag, which is not printed.
+    // Tags that the firmware reports replace the edited tags. This includes the second tag, which is not printed.
     chip::Block tags(8 + 28);
     tags.byte(0, 16).word(8, 0x11).word(24, 0x22);
     testbed.qchip.firmware->report(0x35, tags);

@@ -149,7 +149,8 @@ TEST_F(MuMimoCommands, ShowCommandsPrintValuesThatWereSet)
     EXPECT_TRUE(isLogged("c(n,4) tx succes count: 99"));
 }
 
-// The firmware sends no reply, only a status, or a reply that is too short.
+// The firmware sends no response, then a response with only a status, then a response that is too short. The driver
+// must print none of them.
 TEST_F(MuMimoCommands, InvalidFirmwareResponseIsNotPrinted)
 {
     const chip::ReplyQuirk quirks[] = {

@@ -3,7 +3,7 @@
 
 #include <random>
 
-// Without commands that wait for seconds: with endless test frames, this would take too long.
+// Commands that wait for seconds are left out: with endless test frames, they would take too long.
 static constexpr const char *kCommands[] = {
     "ATE=ATESTART",
     "ATE=ATESTOP",
@@ -79,7 +79,8 @@ TEST(AteCommands, StationsJoinAfterRandomCommands)
     std::mt19937 random(seed);
     AteDualBandTestbed testbed;
     testbed.qchip.data->onAir = [](const chip::Sent &, std::span<const u8>) {}; // the sent frames are not recorded
-    // If QL_TELL is set, prints each command before it runs: the last one has ended the process.
+    // If QL_TELL is set, prints each command before it runs. If the process then crashes, the last printed command was
+    // running.
     const auto tell = [](const std::string &what) {
         if (std::getenv("QL_TELL"))
             printf("%s\n", what.c_str()), fflush(stdout);

@@ -1,5 +1,5 @@
-// A beamforming test needs two cards, the tested card and a "golden device" that receives its frames. One command
-// configures each of them.
+// A beamforming test needs two cards, the tested card and a "golden device" that receives its frames. Each card is
+// configured by a command of its own.
 #include "tests/test_mode/commands/ate_dual_band_testbed.h"
 
 #include "ql_wifi/test_mode/ate_backup.h"
@@ -54,7 +54,7 @@ TEST(AteBeamforming, FramesUseWrittenProfileOnEachBand)
         testbed.wait(100);
         EXPECT_EQ(5u, testbed.band(band).TxDoneCount);
         testbed.expectFramesToGoldenDevice(band);
-        // removes the beamforming profile, and sends nothing
+        // makes the beamforming profile invalid, and sends no frames
         EXPECT_TRUE(testbed.runCommands(band, "ATETxPacketWithBf=00:01:05"));
         testbed.wait(100);
         EXPECT_TRUE(is_invalid());
@@ -70,7 +70,8 @@ TEST(AteBeamforming, TestedCardSendsContinuouslyOnEachBand)
     for (const u8 band : {0, 1}) {
         const std::string rest = ":00:00:01:04:18" + channel_parameters(band) + ":01500";
         BfPairTestbed testbed;
-        EXPECT_FALSE(testbed.runCommands(band, "ATEConTxETxBfInitProc=01" + rest)); // no beamforming for OFDM
+        // 01 stands for OFDM, which has no beamforming
+        EXPECT_FALSE(testbed.runCommands(band, "ATEConTxETxBfInitProc=01" + rest));
         EXPECT_FALSE(ate_running(testbed.pAd));
         ASSERT_TRUE(testbed.runCommands(band, "ATEConTxETxBfInitProc=02" + rest));
         testbed.expectTestPeer(band, GOLDEN);

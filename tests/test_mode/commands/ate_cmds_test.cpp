@@ -52,7 +52,7 @@ TEST(AteCommands, SetFieldsOfTheirBandOrRejectValue)
             EXPECT_EQ(c.value, c.stored(test.Band[band])) << c.command << " of band " << int(band);
         }
 
-    // These settings apply to the whole card, on any interface.
+    // On any interface, these commands set the power of the whole card, and the frame of the first band.
     EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=-3,ATEPAYLOAD=5a,ATEFIXEDPAYLOAD=0,ATEBSSID=00:01:02:03:04:05"));
     EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=0")); // a power of 0 sends no command, so the chip keeps its power
     EXPECT_EQ(-3, test.TxPower[1]);

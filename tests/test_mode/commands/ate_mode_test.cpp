@@ -103,7 +103,8 @@ TEST(AteMode, ExtendedCommandsUseBandInParameters)
     EXPECT_EQ(0u, testbed.band(0).TxDoneCount);
 }
 
-// A scan during a test would move the radio to another channel. If it began after the test, it would interrupt the BSS.
+// A scan during a test would move the radio to another channel. A scan that is postponed until the test ends would
+// interrupt the BSS.
 TEST(AteMode, ScanAndChannelSelectionAreRefusedDuringTest)
 {
     AteDualBandTestbed testbed;

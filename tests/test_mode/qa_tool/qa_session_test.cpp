@@ -9,7 +9,7 @@ TEST(QaSession, StationJoinsAfterCardWasTested)
     QaTool &tool = line.tool;
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    // starts frames, stops a radar detector, sets an RX filter, sets AIFS
+    // starts frames, stops a radar detector, sets an RX filter for the packet length, sets AIFS
     for (const u16 id : {0x1002, 0x152F, 0x1312, 0x1521})
         EXPECT_EQ(1, tool.sendRequest(id, {10, 100 << 16}).status) << "there is no test yet";
     line.kernel.faults = {.thread = 1};
@@ -61,7 +61,7 @@ TEST(QaSession, StationJoinsAfterCardWasTested)
     line.expectStationsCanJoin();
 }
 
-// The driver answers only requests that it supports. Otherwise the tool's buffer stays unchanged.
+// The driver answers only requests that it supports. After any other request, the tool's buffer is unchanged.
 TEST(QaSession, OnlyValidRequestsAreAnswered)
 {
     QaToolTestbed line;
@@ -98,7 +98,7 @@ TEST(QaSession, OnlyValidRequestsAreAnswered)
 
 namespace {
 
-// Sends each request but those in "but", with random parameters and a random length.
+// Sends each request except those in "but" four times, with random parameters and a random length.
 void send_commands_with_random_parameters(QaToolTestbed &line, std::mt19937 &random, const std::vector<u16> &but)
 {
     std::vector<u16> ids{0x1580}; // 0x1601 to 0x160C stand for the extended requests 1 to 12 of 0x1600
@@ -136,8 +136,8 @@ TEST(QaSession, RandomCommandsWithoutTestKeepApRunning)
     std::mt19937 random(1);
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    // Leaves out requests that start a test or change the DBDC mode, and requests that write registers or the EEPROM:
-    // they may rightly make a card useless.
+    // Leaves out requests that start a test or change the DBDC mode. Also leaves out requests that write registers or
+    // the EEPROM, since a wrong value may rightly make a card useless.
     send_commands_with_random_parameters(line, random,
                                          {0x1000, 0x152C, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
     line.wait(100);

@@ -6,7 +6,7 @@
 namespace {
 
 struct FirmwareRequest {
-    u8 ext; // extended number of the firmware command that the request sends
+    u8 ext; // extended number of the firmware command that the driver sends for this request
     u16 id;
     std::vector<u32> parameters;
 };

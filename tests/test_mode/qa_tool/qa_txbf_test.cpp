@@ -22,7 +22,7 @@ struct QaBeamforming : QaToolTestbed, testing::Test {
         qchip.firmware->report(REPORT, payload);
         wait(1);
     }
-    void writeSubcarrierAngle(u32 subcarrier, u32 angle) // subcarrier of profile 5
+    void writeSubcarrierAngle(u32 subcarrier, u32 angle) // writes the angle of a subcarrier in profile 5
     {
         std::vector<u32> values(18, 1);
         values[0] = 5, values[1] = subcarrier, values[2] = angle;
@@ -47,7 +47,7 @@ TEST_F(QaBeamforming, ProfileTagReadsBackAsWritten)
     EXPECT_EQ(9u, both.word(4) >> 15 & 0x1F);
 }
 
-// The firmware's parameter has one byte. Without its upper bits, the value would select another row.
+// The firmware's command has one byte for the row. A larger number, cut to one byte, would select another row.
 TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
 {
     const auto written = [this] {
@@ -63,7 +63,8 @@ TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
 TEST_F(QaBeamforming, UnrequestedReportIsIgnored)
 {
     writeSubcarrierAngle(0x121, 0x77);
-    EXPECT_EQ(0, tool.sendRequest(0x1509, {1, 0}).status); // the firmware reports captured samples as well
+    // starts the RF test mode, in which the firmware may also report captured samples
+    EXPECT_EQ(0, tool.sendRequest(0x1509, {1, 0}).status);
     u32 requests = 0;
     qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext != PROFILES)
@@ -87,7 +88,8 @@ TEST_F(QaBeamforming, RefusedTagRequestReturnsNoValues)
     EXPECT_EQ(std::pair(1, 0ul), std::pair(none.status, none.values.size()));
 }
 
-// The first word of the answer is the number of requested subcarriers. Its length shows how many were read.
+// The first word of the answer is the number of requested subcarriers. The length of the answer shows how many
+// subcarriers were read.
 TEST_F(QaBeamforming, ProfileDataEndsAtTheFirstRefusedSubcarrier)
 {
     for (u32 subcarrier = 0x120; subcarrier <= 0x122; subcarrier++)

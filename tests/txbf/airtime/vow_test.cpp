@@ -204,7 +204,8 @@ TEST(AirtimeDisplay, PrintsAirtimeOfEachStation)
     EXPECT_EQ(1u, testbed.kernel.countLogged("Total Airtime"));
     EXPECT_EQ(1u, testbed.kernel.countLogged("total interval -> 600, avg interval --> 120"));
 
-    // Lower counters than before: another station has this entry now, and is counted from 0.
+    // The counters are lower than before. The driver then assumes that another station has this entry, and counts its
+    // airtime from 0.
     for (u32 word = 0x4C; word < 0x6C; word += 4)
         testbed.qchip.poke(0x30100 + word, 3);
     testbed.wait(1000);
