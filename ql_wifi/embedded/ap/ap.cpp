@@ -244,7 +244,7 @@ static void log_main_bssid(const VSMP_ADAPTER *pAd, const char *caller)
 static void reset_wcid_table(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset WCID Table\n");
-    // If this command fails, nothing is lost: an entry is also reset when a station gets it.
+    // If this command fails, nothing is lost: the association of a station overwrites the old contents of its entry.
     ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE));
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset Sec Table\n");
 }

@@ -74,7 +74,7 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const RxPathLock guard(scan);
     const bool is_wanted = pAd->DfsParameter.ZeroWaitState == CAC && scan.ZeroWaitCh;
-    // another event has cancelled the CAC, a factory test runs, or the radio is off
+    // Does nothing if another event has cancelled the CAC, a factory test runs, or the radio is off.
     if (!is_wanted || !may_move_rx_path(pAd))
         return;
     if (scan.IsRxPathAway)

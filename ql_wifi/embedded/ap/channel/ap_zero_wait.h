@@ -21,8 +21,8 @@ void stop_off_channel_rx(VSMP_ADAPTER *);
 // Cancels the request for a CAC, for example because another channel was selected.
 void clear_zero_wait_request(VSMP_ADAPTER *);
 
-// Called before and after each start of a BSS. If the BSS joins a running band, the CAC stops before the start, and
-// begins again after it.
+// MbssZeroWaitStopValidate() is called before each start of a BSS, and ZeroWaitUpdateForMbss() after it. If the BSS
+// joins a running band, the CAC stops before the start, and begins again after it.
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // returns 1 if a CAC was running
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel);
 

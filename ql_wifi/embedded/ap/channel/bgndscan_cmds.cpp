@@ -31,7 +31,7 @@ static int set_background_scan_cfg(VSMP_ADAPTER *pAd, char *value)
     scan.BusyTimeThreshold = u32(wanted[3]);
     scan.IPIIdleThreshold = u32(wanted[4]);
     scan.DriverTriggerSupport = u8(wanted[5]);
-    // The background scan can't be switched on if the card did not initialise it.
+    // The background scan can't be switched on if the second receive path can't listen to another channel.
     scan.BgndScanSupport = can_receive_off_channel(pAd) ? u8(wanted[6]) : u8(0);
     return TRUE;
 }

@@ -132,7 +132,7 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         APCLI_ENTRY &link = ap.ApCliTab[idx];
         if (link.DevCreated)
             update_link_address_and_phy_settings(pAd, &link.wdev);
-        else if (!ap.ApCliInfInit && are_there) // if a device is missing, the next device would get its name
+        else if (!ap.ApCliInfInit && are_there) // otherwise a link would get the name of a missing earlier device
             create_link(pAd, idx, *hook);
         are_there &= link.DevCreated;
     }

@@ -206,7 +206,7 @@ struct AssocResponse {
 
 void parse_assoc_response_element(AssocResponse *rsp, const FrameElement &element)
 {
-    constexpr u8 any = 0; // any length is valid
+    constexpr u8 any = 0; // the element may be longer than the part that is stored
     const struct {
         u8 id, other_id, length;
         u8 *to, *to_len;

@@ -226,8 +226,8 @@ const BSS_ENTRY *find_wps_pin_network(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link
     return index == BSS_NOT_FOUND ? nullptr : &pAd->ScanTab.BssEntry[index];
 }
 
-// Starts a scan for the network of WPS by PIN. Between two scans, 5 join requests pass without a scan: no link can join
-// during a scan, so other links get time to join.
+// Starts a scan for the network that the link joins for WPS by PIN. Between two scans, 5 join requests pass without a
+// scan: no link can join during a scan, so other links get time to join.
 void scan_for_wps_pin_network_after_pause(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 skipped_joins = 5;
@@ -240,8 +240,8 @@ void scan_for_wps_pin_network_after_pause(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
 }
 
-// Switches the band to the channel of the network of WPS by PIN. If the switch can't be queued, the next join request
-// tries again.
+// Switches the band to the channel of the network that the link joins for WPS by PIN. If the switch can't be queued,
+// the next join request tries again.
 void switch_to_wps_pin_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     constexpr u32 pin_join_after_switch = 39; // value of WscStatus
@@ -261,7 +261,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     APCLI_ENTRY &link = *who.link;
     const WSC_CTRL &wsc = link.WscControl;
     if (is_wps_window_open(wsc) && wsc.WscMode == WSC_PIN_MODE &&
-        wsc.WscSsid.SsidLength) { // the network of WPS by PIN may be on any channel
+        wsc.WscSsid.SsidLength) { // the network may be on any channel
         if (wsc.WscApCliScanMode && link.ScanPending)
             return;
         const BSS_ENTRY *network = find_wps_pin_network(pAd, link);

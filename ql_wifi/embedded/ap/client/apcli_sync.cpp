@@ -608,7 +608,7 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
     store_chosen_root_ap(pAd, link, list, *entry, both);
     const auto *op = list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
     if (needs_other_secondary_channel(link, op)) {
-        // The search goes on: the access point's next frame is checked with the new side.
+        // The search goes on. The access point's next frame is checked with the new secondary channel.
         change_secondary_channel(pAd, &link.wdev, secondary_channel_offset(op));
         return;
     }

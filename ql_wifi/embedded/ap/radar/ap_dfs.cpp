@@ -477,7 +477,8 @@ void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
         adapt_detectors_to_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
         has_station = true;
     }
-    if (!has_station && pAd->DfsParameter.RddTpState == 1) // the station with the high throughput has left
+    // Without a station, there is no high throughput. Detectors that are suspended or failed to start can start again.
+    if (!has_station && pAd->DfsParameter.RddTpState == 1)
         adapt_detectors_to_throughput(pAd, 0);
 }
 

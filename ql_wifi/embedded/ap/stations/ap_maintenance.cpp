@@ -30,7 +30,7 @@ namespace {
 struct STATION_SUMMARY { // values that one pass over all stations collects
     TRAFFIC traffic;
     u16 non_gf[WDEV_NUM_MAX]; // stations without greenfield support, by interface
-    u16 asleep;               // bit n: a station of BSS n has a PsMode other than 0
+    u16 asleep;               // bit n: a station of BSS n is marked as asleep (PsMode)
 };
 
 // --- capabilities that all stations have in common ------------------------------------------------------------------
