@@ -369,7 +369,8 @@ void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     TxPowerTpcFeatureCtrl(pAd, entry->wdev, most);
 }
 
-// Switches the band of a client link to the channel that the root access point announces, if the switch is due soon.
+// Switches the band of a client link to the channel that the root access point announces. Ignores the announcement if
+// the switch is more than 10 beacons away and stations may still send (is_csa_due_soon).
 void handle_csa_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameElement announcement = find_last_complete_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);

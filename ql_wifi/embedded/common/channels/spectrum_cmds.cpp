@@ -21,7 +21,7 @@
 // Receiver and sender addresses of a request. The command contains the WCID of one peer, or 0 for all stations of the
 // BSS on whose device it was entered.
 struct MeasurementTarget {
-    const u8 *addr; // null: no such peer
+    const u8 *addr; // null: no station or root access point has this WCID
     FrameSender from;
 };
 static MeasurementTarget find_measurement_target(VSMP_ADAPTER *pAd, s32 wcid, const char *caller)

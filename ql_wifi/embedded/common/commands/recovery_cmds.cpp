@@ -75,7 +75,7 @@ int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Enetr)\n");
     if (!pAd->bDrvOwn)
         return TRUE;
-    MlmeLpExit(pAd); // the firmware did not take over the chip
+    MlmeLpExit(pAd); // leaves low power again, because the firmware did not take over the chip
     return FALSE;
 }
 

@@ -48,7 +48,7 @@ inline constexpr STORED_BY<Store> stored_by{}; // Store: a function with the arg
 
 template <class Place>
 struct VALUE_ROW {
-    Place field;           // &COMMON_CONFIG::..., or stored_by<...>
+    Place field;           // pointer to the stored member, or stored_by<function>
     u32 mask = 0xFFFFFFFF; // applied to the number before its range is checked
     s32 least = 0, most = 0x7FFFFFFF;
     s32 otherwise = VALUE_REFUSED; // stored instead of a number outside the range

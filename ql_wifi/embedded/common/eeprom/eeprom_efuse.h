@@ -10,8 +10,8 @@ struct VSMP_ADAPTER;
 void efuse_probe(VSMP_ADAPTER *); // sets efuse_present: 1 if the chip has a usable eFuse
 
 // Functions of this store for chipOps. eFuse_init loads the image from the eFuse or, if the eFuse has none, from the
-// image file or the chip's default image. If memory is short, it sets e2p_load_failed. In all cases the store becomes
-// E2P_BIN_MODE.
+// image file or the chip's default image. If memory is short, it sets e2p_load_failed. In all cases, it then selects
+// the store E2P_BIN_MODE, whose functions access the image in memory.
 int eFuse_init(VSMP_ADAPTER *);
 // Returns 0, 1 if no eFuse block contains the word, or EFUSE_NO_ANSWER.
 int vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
@@ -22,8 +22,8 @@ int vsmp_ee_efuse_write16(VSMP_ADAPTER *, u16 offset, u16 value);
 
 bool efuse_holds_image(VSMP_ADAPTER *);
 bool copy_efuse_to_eeprom_buffer(VSMP_ADAPTER *); // copies the eFuse to e2p_buffer. False: e2p_buffer is unchanged
-// Loads the image from the eFuse. TRUE: the image was loaded, and the store is now E2P_BIN_MODE. FALSE: the old image
-// and store stay.
+// Loads the image from the eFuse, and selects the store E2P_BIN_MODE. FALSE: nothing was loaded, and the old image and
+// store stay.
 int vsmp_ee_load_from_efuse(VSMP_ADAPTER *);
 // Burns the image in memory into the eFuse. Skips blocks that are all ones. TRUE: successful.
 int vsmp_ee_write_to_efuse(VSMP_ADAPTER *);

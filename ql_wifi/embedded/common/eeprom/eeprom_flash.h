@@ -1,5 +1,5 @@
-// EEPROM store: the board's flash, which the driver reads from image files. The driver never writes the flash: a change
-// stays in memory, and only the board's own tool can store it.
+// EEPROM store: the board's flash. The driver reads copies of the flash from image files, and never writes the flash.
+// Changes to the image stay in memory, and only the board's own tool can store them.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -1,4 +1,5 @@
-// Loads the regulatory power limits and the lower limits for beamforming (back-off) from files of the board maker.
+// Loads two tables of transmit power limits from files of the board maker: the regulatory limits, and the limits for
+// beamforming (back-off).
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

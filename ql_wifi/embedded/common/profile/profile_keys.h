@@ -146,10 +146,10 @@ class ScopedRequestTarget {
 };
 
 // --- steps by which a profile is applied -----------------------------------------------------------------------------
-void load_bss_and_radio_settings(const PROFILE &); // keys BssidNum to CalCacheApply
-void load_ap_settings(const PROFILE &);            // keys BGProtection to RDRegion
+void load_bss_and_radio_settings(const PROFILE &); // loads regions, SSIDs, channels, modes and transmit power
+void load_ap_settings(const PROFILE &);            // loads protection, WMM, channel selection and radar settings
 void load_access_lists(const PROFILE &);
-void load_ht_and_vht_settings(const PROFILE &); // keys MACRepeaterEn to G_BAND_256QAM
+void load_ht_and_vht_settings(const PROFILE &); // also loads the settings of the repeater
 void load_wsc_settings(const PROFILE &);
 void load_mcast_rates(const PROFILE &); // called by load_wsc_settings
 void load_tx_queue_length(const PROFILE &);

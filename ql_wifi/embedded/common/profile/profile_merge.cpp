@@ -26,9 +26,9 @@ struct MERGE {
 
 // Selects the value of BSSs for which a file's list is too short. They get the same value as without merging.
 enum ListExtension : u8 {
-    NO_EXTENSION,        // these BSSs get MERGE_RULE::filler, or the last value if the filler is null
-    EXTEND_SINGLE_VALUE, // if the list has a single value, it applies to all BSSs; otherwise like NO_EXTENSION
-    EXTEND_FIRST_VALUE,  // these BSSs get the first value
+    NO_EXTENSION, // BSSs behind the end of the list get MERGE_RULE::filler, or the last value if the filler is null
+    EXTEND_SINGLE_VALUE, // a single value applies to all BSSs; a list with more values is handled like NO_EXTENSION
+    EXTEND_FIRST_VALUE,  // BSSs behind the end of the list get the first value
 };
 
 struct MERGE_RULE {

@@ -31,7 +31,7 @@ static bool reclaim_tx_slots(VSMP_ADAPTER *pAd, u8 ring)
     return count_free_tx_slots(pAd, ring);
 }
 
-// Handles waiting firmware events if the free tokens have fallen to the low mark, because events may return tokens.
+// Handles waiting firmware events if fewer than TxTokenLowMark tokens are free, because events may return tokens.
 // False: there are still too few free tokens.
 static bool reclaim_tx_tokens(VSMP_ADAPTER *pAd)
 {
@@ -53,8 +53,8 @@ static WDEV *find_ready_interface(VSMP_ADAPTER *pAd, u8 wdev_idx) // returns nul
     return nullptr;
 }
 
-// Returns how many frames can be sent before the free slots or tokens fall to their low marks. 0: reclaim_tx_slots()
-// and reclaim_tx_tokens() have to be called for each frame.
+// Returns how many frames can be sent before slots or tokens have to be reclaimed. 0: reclaim_tx_slots() and
+// reclaim_tx_tokens() have to be called for each frame.
 static u32 count_frames_until_low_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;

@@ -27,7 +27,8 @@ struct RECEIVED_MESSAGE {
     WSC_CTRL *wsc;
 };
 
-// Handles a message. False: the message was ignored, and the peer gets no more time to respond.
+// Handles a message. False: the message was ignored, and does not restart the timeout for the peer's response
+// (EapolTimer).
 using MESSAGE_HANDLER = bool (*)(VSMP_ADAPTER *, const RECEIVED_MESSAGE &);
 
 void handle_message_as_enrollee(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, u8 msg_type)
