@@ -130,7 +130,9 @@ inline MAC_TABLE_ENTRY *resolve_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 // Most frames take the fast path instead. `rx_fast_path.cpp` contains the same checks in a shorter form, so a new check
 // must be added there, too. The test `RxFastPath.FastAndSlowPathGiveTheSameResult` compares both paths.
 
-// Returns the length of the 802.11 header. 0: the interface does not accept the frame.
+// Asks the interface whether it accepts the frame. An accepted frame may also update the station's power-save state and
+// idle time. Returns the length of the 802.11 header without QoS control and HT control, or 0 if the frame must be
+// dropped.
 inline u32 admit_data_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const WDEV *wdev = entry->wdev;
@@ -203,7 +205,8 @@ inline void store_station_rx_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
         os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
 }
 
-// Skips the 802.11 header, and notes the frame's TID, block-ack session and A-MSDU mark. False: the frame is too short.
+// Skips the 802.11 header, and stores the frame's TID, block-ack session and A-MSDU mark. header_len: the length
+// without QoS control and HT control. False: the frame is too short.
 bool parse_and_skip_data_header(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
 {
     const u8 *header = pRxBlk->pHeader;
@@ -380,9 +383,10 @@ void handle_unencrypted_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK 
     drop_frame(pAd, pRxBlk);
 }
 
-// Notes the place of a subframe in its A-MSDU. All subframes share a sequence number, which counts as received with the
-// last subframe, or when another A-MSDU begins. If it counted earlier, a block-ack session that begins between two
-// subframes of a retransmission would drop the later ones as duplicates.
+// Stores a subframe's position in its A-MSDU. All subframes share one sequence number. This number counts as received
+// (cacheSn) after the last subframe, or when another A-MSDU begins. If it counted earlier, the later subframes of a
+// retransmission would be dropped as duplicates: by detect_retransmission(), or by a block-ack session that begins
+// between two subframes.
 void track_amsdu_subframe(TR_ENTRY &peer, u32 slot, u8 place, s32 number)
 {
     const bool unfinished = peer.previous_amsdu_state[slot] >= SUBFRAME_MIDDLE;
@@ -392,7 +396,7 @@ void track_amsdu_subframe(TR_ENTRY &peer, u32 slot, u8 place, s32 number)
     peer.previous_sn[slot] = number;
 }
 
-// Notes the frame's sequence number. True: the frame is a retransmission of one that was received.
+// Stores the frame's sequence number. True: the frame is a retransmission, and was already received.
 bool detect_retransmission(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     TR_ENTRY &peer = pAd->MacTab.tr_entry[pRxBlk->wcid];
@@ -447,7 +451,8 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return drop_duplicate_frame(pAd, pRxBlk);
 
     store_station_rx_rate(entry, pRxBlk);
-    // the chip translates only the first fragment of a frame
+    // A fragment that arrives here is the first of its frame, because the chip translates no later fragments.
+    // dev_rx_data_frm() delivers the frame after its last fragment.
     if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk))
         return;
     count_station_rx(entry, pRxBlk->MPDUtotalByteCnt);

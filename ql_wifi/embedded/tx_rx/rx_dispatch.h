@@ -27,10 +27,12 @@ int tmr_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 int tx_free_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
-// The functions below copy rate and signal strength from a receive vector into the block. kind: the format of the
-// vector.
-enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 }; // RXV_ENTRY of a report; RXD_VECTOR in a frame's descriptor
-// Not called for data frames, so their rx_signal stays 0.
+// The functions below copy data from a receive vector into the block: the rate, and for some frames the signal
+// strength. kind: RXV_OF_REPORT for an RXV_ENTRY from a report, RXV_OF_FRAME for the RXD_VECTOR in a frame's
+// descriptor.
+enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 };
+// Copies signal strength and rate. For data frames, this function is called only during a factory test. Otherwise,
+// their rx_signal stays 0.
 void store_rx_signal_and_rate(RX_BLK *, const RXD_VECTOR *);
 void parse_report_vector(VSMP_ADAPTER *, u8 kind, RX_BLK *, const RXV_ENTRY *);
 inline void store_rx_rate(RX_BLK *pRxBlk, const le32 *vector)

@@ -109,7 +109,8 @@ VALUE format_wep_key(const REWRITE &w, u32 i)
 // --- profile lines of a BSS ------------------------------------------------------------------------------------------
 enum : u8 {
     ADDED = 0x1, // the key is added to a profile that has no line for it
-    // The values are texts. They may also have separate lines, with the BSS's number behind the key: "SSID2=..."
+    // The values are free text. The profile may also have a separate line for each BSS, with the BSS's number behind
+    // the key: "SSID2=..."
     TEXTS = 0x2,
     NAMED_ONLY = 0x4, // the list ends with the last BSS that has an SSID
     MAY_END_EMPTY = 0x8,

@@ -76,7 +76,8 @@ void adopt_or_discard_candidate_ptk(SEC_CONFIG *sec, bool proved)
     sec->HasCandidatePTK = FALSE;
 }
 
-// Queues the TK for the chip, unless the chip already has the same TK. False: the TK could not be queued.
+// Queues the TK for the chip, unless the same TK was queued before and the chip has not refused it. False: the TK could
+// not be queued.
 bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
 {
     const u8 *const key = sec->PTK + PTK_TK;
@@ -408,7 +409,7 @@ void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
 // or there was no message 1 before.
 static bool accept_message_3_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
-    if (!sec->HasCandidatePTK) // message 3 without a message 1 before it belongs to no new handshake
+    if (!sec->HasCandidatePTK) // without a message 1 before, message 3 does not belong to a new handshake
         return false;
     const u8 *const nonce = eapol_key_of(packet).Nonce;
     derive_candidate_ptk(sec, nonce, sec->Handshake.SNonce);
