@@ -21,7 +21,7 @@ void ql5290_antenna_default_reset(VSMP_ADAPTER *, u16 *antenna);
 u8 ql5290_get_rf_ic_by_band(VSMP_ADAPTER *, u32 band); // returns RF_CAP_*
 
 // --- EEPROM image ------------------------------------------------------------------------------------------------
-// Some chips were calibrated in the factory. Their eFuse contains the results, at fixed offsets of the EEPROM image.
+// Some chips were calibrated in the factory. Their eFuse contains the results, at the same offsets as the EEPROM image.
 int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *); // returns 1 if the eFuse contains factory calibration
 // Copies the factory calibration from the eFuse to the EEPROM image in memory. Returns 1 on success.
 int ql5290_cal_free_data_get(VSMP_ADAPTER *);

@@ -9,8 +9,8 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *); // waits until all earlier requests have ended, up to 30 s
 
 // --- stations ----------------------------------------------------------------------------------------------------
-// Writes a new entry into the chip's station table. Waits up to 2 s if the WCID belongs to a station or to a root
-// access point. WCID 128 stands for a group entry.
+// Writes a new entry into the chip's station table. For a station or a root access point, waits up to 2 s until the
+// request has ended. An entry for group frames has is_group = 1 or WCID 128.
 [[nodiscard]] int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *, u32 wcid, const u8 *addr, u8 is_group, u8 is_reset);
 [[nodiscard]] int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *, u32 wcid); // WCID_NONE: deletes all entries
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *, u32 wcid, u8 on);
@@ -31,15 +31,15 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_SLOTTIME(VSMP_ADAPTER *, u8 use_short, u8 channel, WDEV *);
 [[nodiscard]] int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 
-// These three functions wait: the first two up to 2 s, the last one up to 30 s. 0: the firmware accepted the setting,
-// or no command was necessary.
+// These three functions wait: the first two up to 2 s, the last one up to 30 s. They return 0 if the firmware accepted
+// the setting, or if no command was necessary.
 [[nodiscard]] int HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *, u32 wcid, u8 on);
 // sends the protection that each band's interfaces need now; sends nothing while a command forces RTS
 [[nodiscard]] int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *);
 
-// Sets the firmware's packet limits (type 1) or removes them (type 0). A null WDEV stands for all interfaces, a null
-// MAC_TABLE_ENTRY for all stations.
+// Type 1 limits the packets in the firmware's queues to PbcUpBound. Type 0 removes the limits. A null WDEV stands for
+// all interfaces, a null MAC_TABLE_ENTRY for all stations.
 [[nodiscard]] int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type);
 [[nodiscard]] int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason); // BCN_REASON_*
 // len, tim_pos and csa_pos count from the start of the TX descriptor, which is in front of the beacon.
@@ -50,8 +50,8 @@ struct TX_STATISTIC;
 // Starts or ends a TX burst of an interface. Each feature has its own priority, 0 to 8. Among all interfaces with the
 // same EDCA set, the burst with the highest priority applies.
 [[nodiscard]] int HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
-// Starts or ends the interface's TX burst with priority 0, and waits up to 2 s. 0: the firmware accepted the change, or
-// the interface has no EDCA set.
+// Starts or ends the interface's TX burst with priority 0, and waits up to 2 s. Returns 0 if the firmware accepted the
+// change, or if the interface has no EDCA set.
 [[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable);
 // Starts or ends the interface's TX burst with priority 0. Called when a BSS or a client link starts or ends, and when
 // a station or a repeater client joins. Only for handlers of requests, because this function doesn't queue its firmware

@@ -175,4 +175,5 @@ void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
 // Initializes the MAC each time the card is brought up.
 int ql_nic_asic_init(VSMP_ADAPTER *); // returns 0, or 1 if the card is gone or the firmware refuses a setting
 void ql_chip_info_show(VSMP_ADAPTER *);
-inline int ql_mac_set_ctrlch(VSMP_ADAPTER *, u8) { return 0; } // this chip needs no setting for the primary channel
+// no effect: QlAsicSwitchChannel() sets the primary channel
+inline int ql_mac_set_ctrlch(VSMP_ADAPTER *, u8) { return 0; }

@@ -1,4 +1,5 @@
-// Switches beacons on and off, sets the times at which additional BSSs send their beacons, and reads the TSF timer.
+// Switches beacons on and off, sets the times at which additional BSSs send their beacons and TIM frames, and reads the
+// TSF timer.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -9,8 +10,10 @@
 int Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 int Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 
-// An additional BSS (mbss_idx 1 to 15) sends its beacon a fixed time after the main BSS. These functions switch this
-// delay on or off.
+// Enable or disable, for an additional BSS (index 1 to 15):
+// - QlDmacSetExtMbssEnableCR(): the BSS itself
+// - QlDmacSetMbssHwCRSetting() and QlAsicSetMbssLPOffset(): the delay of its beacons after those of the main BSS
+// - QlDmacSetExtTTTTHwCRSetting() and QlAsicSetExtTTTTLPOffset(): the delay of its TIM frames
 int QlDmacSetExtMbssEnableCR(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
 int QlDmacSetMbssHwCRSetting(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
 int QlAsicSetMbssLPOffset(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);

@@ -236,7 +236,7 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
         tr.PortSecured);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), AKM=0x%x", __func__, entry->SecConfig.AuthMode);
 
-    // without memory, the station only gets no reverse-direction grants
+    // without memory for this record, the station connects, but gets no reverse-direction grants
     if (auto *info = os_alloc_zeroed<PEER_LINK_INFO>(pAd)) {
         os_move_mem(&info->assoc, assoc, sizeof info->assoc);
         info->rdg = (entry->CapFlags & STA_CAP_RDG) != 0;
@@ -290,7 +290,8 @@ void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     ignore_failure(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // the handler disconnects a station that the firmware refuses
 }
 
-// Doesn't wait, because the thread that programs the chip also calls this function.
+// Queues the station's beamforming record. Doesn't wait for the request, because the thread that runs the requests also
+// calls this function.
 void WifiSysUpdateBeamforming(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     if (!entry->rStaRecBf.ucTxMode || !is_wdev_beamforming_enabled(pAd, entry->wdev))

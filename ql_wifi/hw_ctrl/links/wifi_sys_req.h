@@ -16,7 +16,8 @@ struct PEER_LINK_INFO { // WIFISYS_REQ::pPeerInfo for a station that associates
 [[nodiscard]] int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits up to 2 s
-// Doesn't wait, because the thread that programs the chip also calls this function.
+// Queues the same request as HW_WIFISYS_PEER_UPDATE(), but doesn't wait, because the thread that runs the requests also
+// calls this function.
 [[nodiscard]] int HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *, const WIFISYS_REQ *);
 // With "waits", waits up to 2 s, and 0 means that the firmware has accepted the rates. Without "waits", 0 means that
 // the request is queued.

@@ -70,7 +70,7 @@ int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw);
 void wlan_operate_init(WDEV *); // copies the configured values
 void wlan_operate_exit(WDEV *);
 u8 wlan_operate_get_state(const WDEV *);      // WLAN_OPER_STATE_*
-int wlan_operate_set_state(WDEV *, u8 state); // returns 0, or 255 without a slot
+int wlan_operate_set_state(WDEV *, u8 state); // returns 0, or 255 if the interface has no slot
 
 u8 wlan_operate_get_bw(const WDEV *); // BW_*
 void wlan_operate_set_prim_ch(WDEV *, u8 channel);
@@ -88,7 +88,9 @@ u8 wlan_operate_get_rts_pkt_thld(const WDEV *);
 int wlan_operate_set_rts_pkt_thld(WDEV *, u8 packets);
 u32 wlan_operate_get_rts_len_thld(const WDEV *);
 int wlan_operate_set_rts_len_thld(WDEV *, u32 bytes);
-int set_rts_len_thld_of_band(WDEV *, u32 bytes); // applies to all interfaces of the band, also when they come up next
+// Sets the RTS threshold of all interfaces on the band, including those that are down. Returns 0, or -1 if the firmware
+// refuses the threshold. The old threshold then stays.
+int set_rts_len_thld_of_band(WDEV *, u32 bytes);
 
 HT_OPERATION *wlan_operate_get_addht(WDEV *); // null: the interface has no slot
 u16 wlan_operate_get_non_gf_sta(const WDEV *);

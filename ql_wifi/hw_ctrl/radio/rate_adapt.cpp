@@ -136,7 +136,8 @@ void for_each_rate_switching_station(VSMP_ADAPTER *pAd, RatePass pass)
 
 } // namespace
 
-// Doesn't wait, because the thread that programs the chip also calls this function.
+// Queues the station's operating mode for the firmware, or its fixed rate if it has one. Doesn't wait for the request,
+// because the thread that runs the requests also calls this function.
 static void send_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
@@ -236,7 +237,8 @@ void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *entry, const
             entry->SupportRateMode |= RATES_HT;
     }
     if (peer->VhtCapLen && wdev->DesiredHtPhyInfo.VhtEnable) {
-        // MCS bitmaps, by the peer's 2-bit code for a number of streams
+        // Bitmaps of the supported MCS. The index is the 2-bit value that VhtRxMcsMap contains for each number of
+        // streams.
         constexpr u16 sets[] = {0x0FF, 0x1FF, 0x3FF, 0};
         const u8 own_streams = wlan_config_get_tx_stream(wdev);
         for (u32 streams = 0; streams < own_streams && streams < std::size(vht); streams++) {

@@ -22,7 +22,7 @@ void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss);
 void fix_rate(MAC_TABLE_ENTRY *);
 
 // Rates from a peer's elements. A length is 0 if the peer has sent no such element. VSMPSetSupportMCS() stores the
-// peer's legacy rates, and those HT and VHT rates that the interface supports, too.
+// peer's legacy rates. Of its HT and VHT rates, it stores only those that the interface supports.
 struct PEER_RATES {
     const u8 *SupRate;
     u8 SupRateLen;

@@ -17,7 +17,8 @@ void ReleaseOmacIdx(HDEV_CFG *, u32 wdev_type, u8 omac_idx);
 // no free address.
 int HcAddRepeaterEntry(WDEV *, u8 cli_idx);
 int HcDelRepeaterEntry(WDEV *, u8 cli_idx);
-// OMAC_IDX_NONE: the entry is no repeater client, or its link has no band
+// Returns OMAC_IDX_NONE if the entry is no repeater client, or if HcAddRepeaterEntry() has not added the client to the
+// link's present band.
 u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 int OcAddRepeaterEntry(HDEV_OBJ *, u8 cli_idx);
