@@ -70,7 +70,9 @@ int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
 struct VowFeature {
     const char *text;
     u8 index;
-    u16 mask; // the feature's bits in value[index]; logged if the lowest of them is set in the answer's mask[index]
+    // Bits of the feature in value[index]. The feature is logged if the lowest of these bits is set in the answer's
+    // mask[index].
+    u16 mask;
 };
 static constexpr VowFeature kVowFeatures[] = {
     {"%s: u2Bss_0_to_16_CtrlValue = 0x%0x", 0, 0xFFFF},

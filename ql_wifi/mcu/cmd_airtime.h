@@ -38,7 +38,7 @@ WIRE_SIZE(VOW_FEATURE_CTRL_T, 40);
 
 // Settings and counters for the airtime of received frames.
 struct VOW_RX_AT_CTRL_T {
-    le16 field, sub_item; // sub_item: VOW_RX_AT_*
+    le16 field, sub_item; // sub_item: VOW_RX_AT_*, or VOW_RX_TIME_* if `field` is 4
     le32 set_status, get_status;
     u8 reserved12[12];
     u8 value[44]; // format depends on `field`

@@ -126,6 +126,6 @@ struct MU_ANSWER {
     u32 event;
     std::span<u8> values;
 };
-// For the handlers of answers: copies the values to the caller that waits for them. False: the caller waits for another
-// event, the answer contains too few values, or there is no MU_ANSWER.
+// Copies the values of an answer to the caller that waits for them. The handlers of answers call this function. False:
+// the caller waits for another event, the answer contains too few values, or rsp_buf is null.
 bool copy_mu_reply_values(const char *name, CMD_MSG *, std::span<const u8> reply);

@@ -106,9 +106,9 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         LOG(LOG_FW, LOG_OFF, "======== Thermal Re-Calibration due to Temperature Diff ===== ");
 }
 
-// During a throughput burst, the BSS that the last private command was for sends without RTS. After the burst, the RTS
-// thresholds of this BSS apply again. If the request to restore them is refused, the next burst event repeats the
-// request. Until then, no other BSS sends without RTS.
+// During a throughput burst, one BSS sends without RTS: the BSS that received the last private command. After the
+// burst, the RTS thresholds of this BSS apply again. If the request to restore them is refused, the next burst event
+// repeats the request. Until then, no other BSS sends without RTS.
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];

@@ -124,8 +124,9 @@ int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
     return 0;
 }
 
-// Loads the next item into the band's settings, and sends its power to the firmware. Commands sleep, so the lock is
-// released before them. The function works on a copy of the item, because the sequence may be freed meanwhile.
+// Loads the next item of the sequence into the band's settings, and sends the item's power to the firmware. Commands
+// sleep, so the lock is released before them. The function works on a copy of the item, because the sequence may be
+// freed meanwhile.
 int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);

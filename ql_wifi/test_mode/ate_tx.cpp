@@ -280,7 +280,7 @@ int ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 // Queues frames while the MAC doesn't transmit, then lets the MAC send them in one burst.
 static int queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
 {
-    // If this fails, the first frames are only sent earlier.
+    // If this fails, the MAC sends the first frames at once instead of in the burst.
     ignore_failure(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band));
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     while (count && QL_ATETxPkt(pAd, band) == 0)

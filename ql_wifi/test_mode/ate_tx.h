@@ -48,7 +48,7 @@ void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 [[nodiscard]] int QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values);
 [[nodiscard]] int QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // returns an error if there are no items
 [[nodiscard]] int QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the items. Returns -1 if there are none
+[[nodiscard]] int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the sequence. Returns -1 if it has no items
 [[nodiscard]] int QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
 // Ends an item when all its frames are sent, and loads the next item. After the last item, stops the sequence.
 void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band);

@@ -44,7 +44,7 @@ static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
     constexpr u32 polls = 501, ready = 1;
     LOG(LOG_BF, LOG_TRACE, "%s: 2. power on WiFi SYS\n", __func__);
     const int power = QlCmdPowerOnWiFiSys(pAd);
-    u32 sync = QlAsicGetFwSyncValue(pAd); // a chip that has just restarted is ready at once
+    u32 sync = QlAsicGetFwSyncValue(pAd); // normally ready: NICRestartFirmware() has waited for the ROM code
     for (u32 i = 1; sync != ready && i < polls; i++) {
         msleep(1);
         sync = QlAsicGetFwSyncValue(pAd);

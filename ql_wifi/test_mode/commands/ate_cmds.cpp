@@ -39,8 +39,8 @@ struct NUMBER_ROW {
     const char *line;                                  // log line with the name and the text. Null: nothing is logged
     int (*apply)(VSMP_ADAPTER *, u32 number, u8 band); // returns 0 or an error status
     u32 mask = ~0u, most = ~0u;
-    // Error line for a number above "most", with the name and the number. If "missing" is set, also for an error of
-    // apply().
+    // Error line for a number above `most`. It contains the name and the number. If the row has a line in `missing`,
+    // the error line is also logged when apply() fails.
     const char *refusal = nullptr;
     const char *missing = nullptr; // error line for a missing text. Null: the text may be missing
 };

@@ -149,7 +149,7 @@ struct PROFILE_KIND {
 
 static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)
 {
-    constexpr u8 extensions[] = {24, 8, 16, 24}; // rate of the sounding NDP; the index is "rows"
+    constexpr u8 extensions[] = {24, 8, 16, 24}; // rate of the sounding NDP for each value of `rows`
     u8 b[3];                                     // profile, an unused byte, columns
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0 || !parse_hex_bytes(text, b) || ate_is_ap_station(pAd, ATE_TEST_PEER))

@@ -49,7 +49,8 @@ int PQT_StartTxExt(VSMP_ADAPTER *, QaCall &)
 
 int PQT_StartRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStartRx(pAd, qa.band); }
 
-// Stops frames. A carrier continues: PQT_StopContiTx() ends it.
+// Stops test frames. A carrier continues: PQT_StopContiTx() stops it on the first band, PQT_DBDCContinuousTX() on
+// either band.
 int PQT_StopTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     pAd->ATECtrl.ToolTxStart = 0;

@@ -153,7 +153,8 @@ int PQT_BFProfileDataRead(VSMP_ADAPTER *pAd, QaCall &qa)
     if (last < first || last - first >= most)
         return PQT_STATUS_BAD_PARAM;
     const QuietLog quiet;
-    qa.put_word(last - first + 1); // requested number. The length of the reply shows how many subcarriers it contains
+    // Number of requested subcarriers. If a report doesn't arrive, the reply contains only the subcarriers before it.
+    qa.put_word(last - first + 1);
     for (u32 subcarrier = first; subcarrier <= last; subcarrier++) {
         char text[TEXT_SIZE];
         os_format(text, "%02x:%02x:%02x:%02x", profile, is_bfer, subcarrier >> 8, subcarrier & 0xFF);
@@ -280,7 +281,9 @@ int PQT_TXBFSoundingStop(VSMP_ADAPTER *pAd, QaCall &)
 
 constexpr QA_COMMAND kTxBf[] = {
     {.id = FIRST_TAG, .handle = set_bf_profile_tag, .last = FIRST_TAG + std::size(kTags) - 1},
-    {0x1551, PQT_TxBfProfileTagRead, QA_IN_TEST}, // outside a test, the report is only printed
+    // The commands that read a profile need a test: without a test, the driver prints the firmware's report, but
+    // doesn't store it for the reply.
+    {0x1551, PQT_TxBfProfileTagRead, QA_IN_TEST},
     {0x1552, PQT_StaRecCmmUpdate, QA_IN_TEST},
     {0x1553, PQT_StaRecBfUpdate, QA_IN_TEST},
     {0x1554, PQT_BFProfileDataRead, QA_IN_TEST},

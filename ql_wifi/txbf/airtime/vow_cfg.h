@@ -1,4 +1,5 @@
-// Configuration of airtime fairness: default values, and the conversion of limits to tokens of the chip.
+// Configuration of airtime fairness: default values, and the tokens (bytes or airtime) that the limits of a group allow
+// in each refill period.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -33,7 +33,9 @@ struct VOW_ROW {
     Store store;
     Send send;
     const char *usage;
-    const char *line = nullptr; // log line after success, with the last numbers. Null: a default line
+    // Log line after success. Its placeholders stand for the name and for the last numbers in the command's text. Null:
+    // a default line.
+    const char *line = nullptr;
     const char *failure = "%s: set command failed.\n";
     bool fails_on_refusal = true; // true: the command fails if the firmware refuses the setting
     const char *keyword = nullptr;
