@@ -112,8 +112,8 @@ struct LINK_CONFIG {
     u8 WantedBssid[ADDR_LEN];     // zeros: any access point with the wanted SSID
     u8 LastFailedBssid[ADDR_LEN]; // BSSID of the last access point with which a join failed
     u8 HasPowerLimit;             // 1: the root access point limits the band's transmit power
-    // 1: the wanted network was received on the link's channel, and is at least as wide as the band. Cleared with each
-    // join request.
+    // 1: the wanted network was received on the link's channel, and its channel is at least as wide as the band's
+    // channel. Cleared with each join request.
     u8 PeerExist;
     u8 CsaChannel; // channel to which the band switches because the root access point has announced it; 0: none
 

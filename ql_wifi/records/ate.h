@@ -60,7 +60,8 @@ struct MPS_CB {
     u32 mps_cnt;
     u8 running;  // 1: frames of an item are being sent
     u32 ref_idx; // index of the next item to load; the first item has index 1
-    // Items, from index 1 on. Entry 0 has ones in the fields that were set. Null: there is no sequence.
+    // The items of the sequence, at index 1 to mps_cnt. Index 0 contains no item: its bits are 1 where commands have
+    // set a value in the items. Null: there is no sequence.
     MPS_SETTING *mps_setting;
 };
 
@@ -110,8 +111,8 @@ struct ATE_BAND_INFO {
     u8 NeedQos, NeedAmsdu, NeedAmpdu;
 
     u8 FagcRssiPath;
-    // 802.11 header of test frames. Frames with PktTxTime use its first PktHdrLen bytes, and all others its first
-    // HdrLen bytes. The addresses in it are replaced by those of the test.
+    // 802.11 header of test frames. Frames begin with its first PktHdrLen bytes if PktTxTime is set, and with its first
+    // HdrLen bytes otherwise. The addresses of the test replace those in the header.
     u8 Header[ATE_HEADER_LEN];
     u16 HdrLen;
     u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN], Addr3[ADDR_LEN];

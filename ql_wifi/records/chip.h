@@ -80,7 +80,7 @@ struct CHIP_CAP {
     u8 ht_ba_win_size_max, ht_ampdu_factor;
     u8 vht_max_mpdu_len, vht_ampdu_exp;
     u8 g_band_vht, fw_rate_adapt;
-    u8 rate_alg; // rate adaptation algorithm that RateAlg begins with
+    u8 rate_alg; // initial value of VSMP_ADAPTER::RateAlg, which selects the rate adaptation algorithm
     u16 tx_burst_txop;
     u8 wmm_set_num;
     u16 ext_cmd_port_queue; // port and queue for commands that carry firmware download data
@@ -128,7 +128,7 @@ struct STA_REC_BA_CFG {
     u8 MuarIdx, BssIdx, WlanIdx, Tid;
     u8 BaDirection; // BA_SESSION_*
     u8 BaEnable;    // bit mask with the bit of the TID: starts the session. 0: ends the session
-    u8 AmsduCap;    // A-MSDU setting; used only for a session as originator
+    u8 AmsduCap;    // 1: we may send A-MSDUs in the session. Used only if we are the originator
     u16 BaStartSeq; // BaStartSeq, BaWinSize: first sequence number and window size of the session
     u16 BaWinSize;
 };

@@ -120,8 +120,9 @@ struct CommonConfiguration {
     u8 RtsRate[HDEV_BAND_NUM]; // rate index of RTS frames; only logged
     // For each rate index of a frame: index of the basic rate at which the receiver acknowledges the frame.
     u8 ExpectedACKRate[HDEV_BAND_NUM][12];
-    // Legacy rate for group addresses, and for addresses without an authorized station. The first interface of a band
-    // sets the value of this band. Only the value of band 0 is read.
+    // Legacy rate that APSsPsInquiry() returns for group addresses, and for addresses without an authorized station. No
+    // frame is sent at this rate, because no code calls that function. The first interface of a band sets the value of
+    // this band. Only the value of band 0 is read.
     TX_RATE_WORD MlmeTransmit[HDEV_BAND_NUM];
     s8 AgcBeforeScan; // receiver gain before a scan, restored afterwards
     // configured for each band; a BSS copies this value when it opens, unless a command has set IGMP snooping for the
@@ -130,12 +131,13 @@ struct CommonConfiguration {
     VSMP_TIMER Bss2040CoexistTimer;
     u8 CoexFlags;        // COEX_FALLBACK_RUNNING, COEX_WIDTH_*
     u8 BSSCoexist2040;   // requests for 20 MHz, with the bits of the 20/40 BSS Coexistence element
-    u8 bBssCoexScanning; // 1: a scan for BSSs that 40 MHz would disturb is running
-    u8 CoexScanChannel, CoexScanSecondarySide; // channel and EXT_CHA_* of the last scan for such BSSs
-    u32 CoexScanTime;                          // time of the last scan for such BSSs, ticks
-    // 1: 40 MHz would disturb BSSs of the last scan, and the scan found more access points than BssCoexApCntThr
+    u8 bBssCoexScanning; // 1: a coexistence scan is running. It looks for BSSs that 40 MHz would disturb.
+    u8 CoexScanChannel, CoexScanSecondarySide; // channel and EXT_CHA_* of the last coexistence scan
+    u32 CoexScanTime;                          // time of the last coexistence scan, ticks
+    // 1: 40 MHz would disturb BSSs of the last coexistence scan, and the scan found more access points than
+    // BssCoexApCntThr
     u8 CoexScanNeeds20MHz;
-    u8 BssCoexApCnt; // number of access points that the last scan for such BSSs found; at most COEX_AP_MAX
+    u8 BssCoexApCnt; // number of access points that the last coexistence scan found; at most COEX_AP_MAX
     u8 CoexApAddrs[COEX_AP_MAX][ADDR_LEN];         // BSSIDs of the access points that BssCoexApCnt counts
     u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // set by the private commands with these names; never read
     // command "DebugMntAddr": MAC address of the station or host that other commands mark in their output

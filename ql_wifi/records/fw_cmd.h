@@ -130,8 +130,8 @@ struct FirmwareChannel {
     // Separate from ctl, since DuvozCtrlInit() clears ctl during an open.
     FW_OPEN FwOpen;
     u8 *FwFile, *RomPatchFile; // firmware and ROM patch that were loaded from files; null except during a download
-    // 1, for debugging: the N9's log lines are printed without the processor's name, and calibration data is read back
-    // and printed after it was stored.
+    // 1, for debugging: log lines of the firmware processor N9 are printed without the prefix "N9 LOG", and calibration
+    // data is read back and printed after it was stored.
     u8 KtoFlashDebug;
     u8 ThroughputBurst;
     u8 BurstWithoutRts; // wdev_idx + 1 of the interface that sends without RTS during a throughput burst; 0: none

@@ -162,8 +162,8 @@ enum : u32 { // bits of IF_HW_CTRL::ProtectModes and IF_HW_CTRL::ManualProtect
 };
 
 struct STA_TX_COUNT { // transmissions to one station, counted by the firmware
-    // Number of reports, modulo 256. At 0, the next report is left out of SuccessCnt, because the first report covers
-    // an unknown time.
+    // Number of reports, modulo 256. SuccessCnt leaves out the first report, because this report covers an unknown
+    // time. After an overflow of ReadingNum, it leaves out one more report.
     u8 ReadingNum;
     u32 SuccessCnt;
 };

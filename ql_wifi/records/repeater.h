@@ -43,8 +43,8 @@ struct REPT_IGNORE_ENTRY { // an address for which no repeater client is created
     REPT_IGNORE_ENTRY *pNext;
 };
 
-// The client link over which the stations of a BSS normally get their repeater clients. Another link takes its place
-// while that other link carries the group frames of the same network.
+// The client link over which the stations of a BSS get their repeater clients. If two links have joined the same
+// network, only one of them forwards group frames. The repeater clients are then created over that link.
 struct CLI_LINK_MAP {
     WDEV *pMbssWdev, *pCliWdev;
 };
@@ -53,7 +53,7 @@ struct CLI_LINK_MAP {
 // least two links are connected.
 struct HOST_BEHIND_ROOT_AP {
     u8 Addr[ADDR_LEN];
-    u32 At; // ticks: when the frame was received
+    u32 At; // ticks: time of the last frame that a link has received from the host
 };
 
 struct Repeater {

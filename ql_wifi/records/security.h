@@ -163,8 +163,8 @@ struct SEC_CONFIG {
     // InstalledTK is the TK of the last key request for the peer. HasInstalledTK is 1 if this request was queued and
     // the chip has not refused the key. The same TK is then not sent again: that would reset its packet numbers.
     u8 InstalledTK[32], HasInstalledTK;
-    // KeysSent is the number of the last pairwise key that was requested for the peer, or 0. KeyInChip differs from
-    // KeysSent until the chip has accepted this key.
+    // Each pairwise key that the driver sends to the chip for the peer gets a serial number from 1 to 255. KeysSent is
+    // the number of the last key sent, or 0. KeyInChip is set to the same number when the chip has accepted this key.
     u8 KeysSent, KeyInChip;
     // 1: the port opens as soon as the chip has the key. If the port opened earlier, data would be sent unencrypted.
     u8 PortAwaitsKey;

@@ -82,7 +82,7 @@ struct VSMP_TIMER {
     u8 PeriodicType; // 1: the timer is periodic. VSMPInitTimer() sets this.
     u8 Repeat;       // 1: the timer is armed again after its handler
     u8 Unlisted;     // 1: there was no memory for the timer's TIMER_NODE. Arming the timer tries again.
-    u32 TimerValue;  // ms, as the timer was last armed
+    u32 TimerValue;  // ms: delay or period with which the timer was last armed
     void *cookie;
     VSMP_ADAPTER *pAd;
     SpinLock *timer_lock; // null: the timer was never initialised

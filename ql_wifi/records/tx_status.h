@@ -32,7 +32,9 @@ struct TXS_STATUS {
     u32 priv;
 };
 
-struct TXS_CTL { // bit n stands for packet id n, or for frame subtype n
+// Selects the frames for which the chip sends a report. In TxSCtlPerPkt, bit n stands for packet id n. In
+// TxSCtlPerPktType, bit n stands for frame subtype n.
+struct TXS_CTL {
     u32 to_mcu, to_host, format1;
 };
 

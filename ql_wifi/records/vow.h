@@ -58,7 +58,7 @@ struct VOW_FEATURE_CFG {
     u16 vow_avg_num;
     u32 vow_show_sta, vow_show_mbss;
 
-    u8 vow_watf_en; // 1: weighted airtime fairness (WATF) is on. A station's level then determines its quantum
+    u8 vow_watf_en; // 1: weighted airtime fairness (WATF) is on. A station's level then determines its airtime quantum
     u8 vow_watf_q_lv[VOW_WATF_LEVEL_NUM];
     u8 vow_sta_frr_quantum;
 };

@@ -117,7 +117,7 @@ struct NET_COUNTERS { // traffic counters for the statistics of the interface's 
 struct IF_HW_CTRL {
     u32 ProtectModes;                   // PROTECT_* modes that associated stations and neighbouring networks require
     u32 ManualProtect;                  // PROTECT_* modes that a command has set
-    u32 TxBurstPrios;                   // one bit for each priority with which a TX burst is requested
+    u32 TxBurstPrios;                   // bit n: the interface requests a TX burst for priority n
     u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // TXOP length of the burst for each priority, in units of 32 us
 };
 

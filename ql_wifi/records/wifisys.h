@@ -119,7 +119,8 @@ struct WIFISYS_STA_REC {
     ListLink list;
 };
 
-struct WIFISYS_REQ { // request to send copies of these records. A record without feature bits is not sent
+// Request to send copies of these records to the firmware. A record without feature bits is not sent.
+struct WIFISYS_REQ {
     WDEV *pWdev;
     WIFISYS_DEV_INFO DevInfo;
     WIFISYS_STA_REC StaRec;
