@@ -32,7 +32,8 @@ class Board {
     int show(const std::string &device, const std::string &text); // private command "show"; text: "stainfo"
 
   private:
-    // Folder with the board's file system. A temporary folder is created here, and deleted when the board ends.
+    // Folder with the board's file system. If BoardOptions::root is empty, the constructor creates a temporary folder,
+    // and the destructor deletes it.
     struct RootFolder {
         explicit RootFolder(const BoardOptions &);
         ~RootFolder();

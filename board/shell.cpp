@@ -404,8 +404,8 @@ void Shell::reportJoin(const air::Station &station, const std::string &ssid, boo
                                      : ssid + " sent it away, reason " + std::to_string(station.deauth)));
 }
 
-// Sends a frame from the station to the network device of its access point, and one back. If a simulated access point
-// serves the station, its first host is pinged instead.
+// Sends a frame from the station to the network device of its access point, and another frame back. If the station is
+// served by a simulated access point, pings the first host behind this access point instead.
 void Shell::ping(air::Station &station)
 {
     const auto serves = [&](const NetDevice *dev) {

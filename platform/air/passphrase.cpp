@@ -55,7 +55,7 @@ void Passphrase::derivePairwiseKeys(const Station &station, std::span<const u8> 
     anonce.assign(its_nonce.begin(), its_nonce.end());
     Bytes seed(station.address().begin(), station.address().end());
     add16(seed, ++nonces);
-    snonce = hmac(Hash::Sha256, pmk, seed); // unique, since the counter changes with each nonce
+    snonce = hmac(Hash::Sha256, pmk, seed); // the nonce is unique, because `nonces` is incremented for each nonce
 
     fresh = derivePtk(pmk, {station.accessPoint(), station.address(), anonce, snonce}, sha256);
 }
@@ -136,7 +136,8 @@ bool Passphrase::installGroupKeys(Station &station, std::span<const u8> data, u8
 void Passphrase::handleEapol(Station &station, std::span<const u8> ethernet)
 {
     Bytes packet(ethernet.begin() + 14, ethernet.end());
-    if (login && packet.size() >= 9 && packet[TYPE] == 0 && packet[4] == 1) // EAP identity request
+    // Each EAP request is answered like an identity request, whatever its type.
+    if (login && packet.size() >= 9 && packet[TYPE] == 0 && packet[4] == 1)
         return sendEapolPacket(station, std::array<u8, 10>{1, 0, 0, 6, 2, packet[5], 0, 6, 1, 'i'});
     if (packet.size() < DATA_BEGIN || packet[TYPE] != 3)
         return;

@@ -104,8 +104,8 @@ struct Asked {
 
     std::map<u8, Block> test_functions; // newest parameters of each test mode function
     Block thermal;                      // temperature levels of the thermal protection
-    // byte 1 of the newest transmit power command (0x58), by action and band. Only actions 0 to 2 have a band, and
-    // others are stored for band 0
+    // byte 1 of the newest transmit power command (0x58), by action and band. Actions 0 to 2 are stored for the band in
+    // the command, and other actions for band 0. Actions 3, 7 and 11 are not stored here
     std::map<std::pair<u8, u8>, u8> power;
     std::map<std::pair<u8, u32>, Block> airtime; // newest airtime records, by extended id and first word of the command
     // Stations in each multicast group, by the group's address and BSS. 255 instead of a station: the host has created
@@ -124,7 +124,7 @@ struct Asked {
 
     // Calibration results that the host restored, by extended id, then by frequency or channel group.
     std::map<std::pair<u8, u32>, Block> calibration;
-    // true: the host wants received data as 802.3 frames. This is only stored: the data path translates in any case
+    // true: the host wants received data as 802.3 frames. This is only stored: the data path does not use it
     bool translates;
     // EtherTypes that shall stay in 802.11 frames, by index in the chip's list. They are only stored: the data path has
     // a fixed list

@@ -109,11 +109,12 @@ enum Report : std::size_t {
     PercentOn = 116,
     PowerDrop = 118,
     BackoffOn = 120,
-    // 10 values for each band: BackoffWith with beamforming, BackoffWithout without it, BackoffNow as the MAC uses them
+    // The power backoff has 10 values for each band. BackoffWith: values with beamforming. BackoffWithout: values
+    // without beamforming. BackoffNow: values that the MAC uses.
     BackoffWith = 122,
     BackoffWithout = 142,
     BackoffNow = 162,
-    UpperBound = 182,   // whether the upper bound is on, its value, and the value that the MAC uses
+    UpperBound = 182, // upper bound of the transmit power: whether it is on, its value, and the value that the MAC uses
     Compensation = 185, // whether the temperature compensation is on, and its value
     // power of 49 rates in the MAC, then the highest and the lowest power. Those of band 1 begin 55 bytes later
     MacPower = 188,

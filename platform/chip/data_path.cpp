@@ -742,8 +742,7 @@ struct DataPath::Impl {
         u32 header_length = 0, tid = 0, part = 0; // part: a Part, or 0 outside an A-MSDU
         u32 flags = 0;                            // bits for word 2 of the RX descriptor
         bool sealed = false, ht_control = false;
-        // null: the frame stays in 802.11 form. Otherwise HEADER_BYTES with the fields of its 802.11 header that the
-        // host still needs
+        // 802.11 header fields that the host still needs, in HEADER_BYTES bytes. Null: the frame stays in 802.11 form
         const u8 *translated = nullptr;
     };
 

@@ -70,16 +70,17 @@ class DataPath {
     void reset(); // drops all frames and tokens
 
     // --- stations in power save --------------------------------------------------------------------------
-    // The chip buffers frames for these stations. A PS-Poll releases one frame. A U-APSD trigger releases frames of the
-    // delivery-enabled access categories. When the station wakes up, all its frames leave. Group frames are buffered
-    // while a station of their BSS is in power save, until a DTIM beacon was sent. In the functions below, the WTBL
-    // entry for the BSS's group frames then stands for a station.
+    // The chip buffers frames for stations in power save. A PS-Poll releases one frame. A U-APSD trigger releases
+    // frames of the delivery-enabled access categories. When the station wakes up, all its frames leave. Group frames
+    // are buffered while a station of their BSS is in power save, until a DTIM beacon was sent. In the functions below,
+    // the WTBL entry for the BSS's group frames then stands for a station.
     //
     // isSetInTim() is true if the TIM announces frames for the station. Frames of delivery-enabled access categories
     // count only if all categories are delivery-enabled.
     bool isSetInTim(u32 station) const;
     void releaseBufferedFrames(u32 station);
-    // drops the frames for a station. Call it when the station's WTBL entry is reset
+    // drops the frames that are buffered because the station is in power save. Call it when the station's WTBL entry is
+    // reset
     void dropStationFrames(u32 station);
 
     // --- receive path ------------------------------------------------------------------------------------

@@ -29,7 +29,8 @@ struct Origin {
 };
 std::string to_text(Origin);
 
-// Returns the origin of the call to the function that uses called_from().
+// Returns the origin of the current call into the kernel layer. If frag_alloc() uses this function, the result is the
+// place from which frag_alloc() was called.
 [[gnu::always_inline]] inline Origin called_from()
 {
     Origin origin{__builtin_return_address(0), nullptr};
