@@ -10,7 +10,7 @@ namespace air {
 namespace {
 
 // Extended IV bit, in the byte with the key ID: four more bytes of the packet number follow.
-constexpr u8 MORE_BYTES = 0x20;
+constexpr u8 EXTENDED_IV = 0x20;
 
 bool hasFourAddresses(const Frame &frame) { return frame.isData() && (frame.flags() & 3) == 3; }
 
@@ -72,7 +72,7 @@ Bytes encryptCcmpOrGcmp(const Frame &frame, std::span<const u8> key)
     add(nonce, frame.address(2));
     add(nonce, number);
 
-    Bytes sealed = {number[5], number[4], 0,         u8(MORE_BYTES | frame.key.id << 6),
+    Bytes sealed = {number[5], number[4], 0,         u8(EXTENDED_IV | frame.key.id << 6),
                     number[3], number[2], number[1], number[0]};
     const EVP_CIPHER *cipher = ccmp   ? wide ? EVP_aes_256_ccm() : EVP_aes_128_ccm()
                                  : wide ? EVP_aes_256_gcm()
@@ -206,7 +206,7 @@ Bytes FrameEncryptor::encryptTkip(const Frame &frame, std::span<const u8> key)
 
     const Bytes packet_key = deriveTkipPacketKey(key, frame.address(2), frame.number);
     Bytes sealed(packet_key.begin(), packet_key.begin() + 3);
-    sealed.push_back(u8(MORE_BYTES | frame.key.id << 6));
+    sealed.push_back(u8(EXTENDED_IV | frame.key.id << 6));
     add16(sealed, u32(frame.number >> 16));
     add16(sealed, u32(frame.number >> 32));
     add(sealed, arc4(packet_key, text));

@@ -18,7 +18,7 @@ enum Element : u8 {
     CHANNEL_SWITCH = 37,
     HT = 45,
     MORE_RATES = 50,
-    TIME_OUT = 56,
+    TIMEOUT_INTERVAL = 56,
     HT_OPERATION = 61,
     MMIE = 76,
     VHT = 191,
@@ -40,7 +40,7 @@ enum Category : u8 { BLOCK_ACK = 3, SA_QUERY = 8 };
 constexpr u8 WPS = 4; // type of the vendor-specific element for WPS
 constexpr u8 PASSPHRASE = 2, PASSPHRASE_SHA256 = 6;
 constexpr u16 PRIVACY = 0x10;
-constexpr u64 ANSWER_US = 1'000'000, QUESTION_US = 200'000;
+constexpr u64 ANSWER_US = 1'000'000, SA_QUERY_INTERVAL_US = 200'000;
 constexpr u32 TRIES = 4, QUESTIONS = 5;
 
 bool isRobust(u8 kind) { return kind == DEAUTHENTICATION || kind == DISASSOCIATION || kind == ACTION; }
@@ -452,8 +452,9 @@ void RootAp::handleAssociation(const Address &from, const Frame &frame)
         add(body, buildElements(false, its.wmm || !net.wmm));
     }
     if (status == LATER)
-        addElement(body, TIME_OUT,
-                   std::array<u8, 5>{3, u8(QUESTIONS * QUESTION_US / 1024), u8(QUESTIONS * QUESTION_US / 1024 >> 8)});
+        addElement(body, TIMEOUT_INTERVAL,
+                   std::array<u8, 5>{3, u8(QUESTIONS * SA_QUERY_INTERVAL_US / 1024),
+                                     u8(QUESTIONS * SA_QUERY_INTERVAL_US / 1024 >> 8)});
     if (doubtful) {
         sendManagement(from, again ? REASSOCIATION_RESPONSE : ASSOCIATION_RESPONSE, body);
         return startSaQuery(from);
@@ -484,7 +485,7 @@ void RootAp::startSaQuery(const Address &who, u32 questions)
         return void(clients.erase(found));
     found->second.sa_query_pending = true;
     sendManagement(who, ACTION, std::array<u8, 4>{SA_QUERY, 0, u8(questions), 0});
-    medium.scheduleAction(this, QUESTION_US, [this, who, questions] { startSaQuery(who, questions - 1); });
+    medium.scheduleAction(this, SA_QUERY_INTERVAL_US, [this, who, questions] { startSaQuery(who, questions - 1); });
 }
 
 void RootAp::handleAction(const Address &from, Client &its, const Frame &frame)

@@ -11,9 +11,10 @@ namespace air {
 namespace {
 
 constexpr u32 OTHERS = 16; // row in `numbers` for frames that are not QoS data
-constexpr u32 VISIT_MS = 20;
-constexpr u8 LAST_OF_PERIOD = 0x10; // EOSP bit of the QoS Control field: the last frame of a U-APSD service period
-constexpr u16 SILENCE = 0xFFFF;
+constexpr u32 SCAN_DWELL_MS = 20;
+constexpr u8 END_OF_SERVICE_PERIOD =
+    0x10; // EOSP bit of the QoS Control field: the last frame of a U-APSD service period
+constexpr u16 STATUS_NO_RESPONSE = 0xFFFF;
 constexpr u32 ANSWER_US = 100; // longest time in which an access point responds to a frame of a dozing station
 constexpr u8 ALL_CATEGORIES = 0xF;
 constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // TID that triggers each U-APSD category, by bit of `uapsd`
@@ -32,7 +33,7 @@ enum Element : u8 {
     VENDOR = 221
 };
 enum Category : u8 { BLOCK_ACK = 3, SA_QUERY = 8 };
-constexpr u32 QUESTIONS = 5, QUESTION_MS = 200;
+constexpr u32 QUESTIONS = 5, SA_QUERY_INTERVAL_MS = 200;
 
 constexpr bool on5GHz(u8 channel) { return channel > 14; }
 
@@ -66,11 +67,11 @@ void Station::startJoin(const std::string &wanted)
     old_ap = {};
     status = deauth = 0;
     endAssociation();
-    to_visit = behaviour.channels;
-    if (to_visit.empty())
+    channels_to_scan = behaviour.channels;
+    if (channels_to_scan.empty())
         for (u8 channel = 1; channel < 200; channel++)
             if (medium.isChannelUsed(channel))
-                to_visit.push_back(channel);
+                channels_to_scan.push_back(channel);
     enterState(State::Seeking);
 }
 
@@ -98,16 +99,16 @@ void Station::enterState(State next)
 
 void Station::probeNextChannel()
 {
-    if (to_visit.empty())
-        return failJoinAttempt(SILENCE);
-    tuned = to_visit.front();
-    to_visit.erase(to_visit.begin());
+    if (channels_to_scan.empty())
+        return failJoinAttempt(STATUS_NO_RESPONSE);
+    tuned = channels_to_scan.front();
+    channels_to_scan.erase(channels_to_scan.begin());
 
     Frame probe = createFrame(PROBE_REQUEST, BROADCAST_ADDRESS, BROADCAST_ADDRESS, OTHERS);
     addElement(probe.bytes, SSID, {reinterpret_cast<const u8 *>(ssid.data()), ssid.size()});
     add(probe.bytes, buildOwnElements(false));
     transmit(std::move(probe));
-    medium.scheduleAction(this, 1000 * VISIT_MS, [this, mine = ++step] {
+    medium.scheduleAction(this, 1000 * SCAN_DWELL_MS, [this, mine = ++step] {
         if (mine == step)
             probeNextChannel();
     });
@@ -129,7 +130,7 @@ void Station::joinMatchingAp(const Frame &frame)
 void Station::sendJoinRequest()
 {
     if (tries++ == behaviour.attempts)
-        return failJoinAttempt(SILENCE);
+        return failJoinAttempt(STATUS_NO_RESPONSE);
 
     if (now == State::Authenticating) {
         const bool shared = behaviour.authentication.value_or(behaviour.wep_shared) == 1;
@@ -156,7 +157,7 @@ void Station::sendJoinRequest()
         add(body, buildOwnElements(true));
         sendManagement(again ? REASSOCIATION_REQUEST : ASSOCIATION_REQUEST, std::move(body));
     }
-    medium.scheduleAction(this, 1000 * behaviour.answer_ms, [this, mine = ++step] {
+    medium.scheduleAction(this, 1000 * behaviour.join_request_timeout_ms, [this, mine = ++step] {
         if (mine == step)
             sendJoinRequest();
     });
@@ -574,7 +575,7 @@ void Station::sendSaQueryOrLeave(u32 questions)
     if (!questions)
         return endAssociation();
     action({SA_QUERY, 0, u8(questions), 0});
-    medium.scheduleAction(this, 1000 * QUESTION_MS, [this, questions, mine = step] {
+    medium.scheduleAction(this, 1000 * SA_QUERY_INTERVAL_MS, [this, questions, mine = step] {
         if (checks_association && mine == step)
             sendSaQueryOrLeave(questions - 1);
     });
@@ -697,10 +698,10 @@ void Station::respondToTim(const Frame &beacon)
     // Another device may have announced power save mode with this station's address. A null frame corrects that.
     if (!asleep)
         return called ? sendNullData() : void();
-    const u32 on_trigger = behaviour.wmm ? behaviour.uapsd & ALL_CATEGORIES : 0;
-    if (on_trigger && (called || on_trigger != ALL_CATEGORIES))
+    const u32 uapsd_categories = behaviour.wmm ? behaviour.uapsd & ALL_CATEGORIES : 0;
+    if (uapsd_categories && (called || uapsd_categories != ALL_CATEGORIES))
         sendNullData();
-    if (called && on_trigger != ALL_CATEGORIES)
+    if (called && uapsd_categories != ALL_CATEGORIES)
         sendPsPoll();
 }
 
@@ -711,7 +712,7 @@ void Station::updatePollState(const Frame &frame)
     const u8 qos = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] : u8{0};
     if (frame.flags() & RETRY)
         return;
-    if (qos & LAST_OF_PERIOD) {
+    if (qos & END_OF_SERVICE_PERIOD) {
         awaits.period = false;
     } else if (awaits.frame && !(frame.carriesData() && isUapsdTid(qos))) {
         awaits.frame = false;

@@ -61,9 +61,9 @@ struct StationBehaviour {
 
     // longest body in bytes that is not fragmented; 0: no fragments. An A-MSDU is never fragmented
     u32 fragment_above = 0;
-    u32 answer_ms = 60;   // time after which an unanswered join request is repeated
-    u32 attempts = 5;     // largest number of transmissions of a join request
-    bool follows = false; // the station follows the channel switches that beacons announce
+    u32 join_request_timeout_ms = 60; // time after which an unanswered join request is repeated
+    u32 attempts = 5;                 // largest number of transmissions of a join request
+    bool follows = false;             // the station follows the channel switches that beacons announce
     Rate rate{.mode = 1, .mcs = 7};
     std::array<s8, 4> dbm{-50, -50, -50, -50};
 
@@ -204,7 +204,7 @@ class Station final : public Listener {
     u8 tuned = 0;
     State now = State::Away;
     u32 step = 0, tries = 0; // step: changes with each request; timeouts of earlier steps are ignored
-    std::vector<u8> to_visit;
+    std::vector<u8> channels_to_scan;
     Bytes challenge; // challenge text of shared-key authentication
     u64 packet_number = 0;
     std::array<u64, 4> group_numbers{}; // by key ID: last packet number of the group frames

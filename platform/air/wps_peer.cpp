@@ -198,7 +198,7 @@ Bytes WpsPeer::startExchange()
     outgoing.clear();
     last_heard.clear();
     last_sent.clear();
-    is_asked = false;
+    has_received_request = false;
     return {1, 1, 0, 0};
 }
 
@@ -248,7 +248,7 @@ Bytes WpsPeer::answer(std::span<const u8> eapol)
         return {};
     // The access point repeats a request if it has not received the response. The station then sends the same response
     // again.
-    if (!asks && std::exchange(is_asked, true) && eap[1] == id)
+    if (!asks && std::exchange(has_received_request, true) && eap[1] == id)
         return last_packet;
     if (!asks)
         id = eap[1];
@@ -359,8 +359,8 @@ WpsPeer::Answer WpsPeer::handleWpsMessage(const Bytes &message)
     // M3 and M4 contain a hash of each half of the PIN. The nonces in M4 to M7 then show that the sender had the PIN
     // when it sent the hashes.
     if (type == M3 || type == M4)
-        its_hashes = {findAttribute(message, type == M3 ? E_HASH1 : R_HASH1),
-                      findAttribute(message, type == M3 ? E_HASH2 : R_HASH2)};
+        peer_pin_hashes = {findAttribute(message, type == M3 ? E_HASH1 : R_HASH1),
+                           findAttribute(message, type == M3 ? E_HASH2 : R_HASH2)};
     Bytes plain;
     if (type >= M4 && type <= M8) {
         plain = decryptSettings(message);
@@ -370,7 +370,7 @@ WpsPeer::Answer WpsPeer::handleWpsMessage(const Bytes &message)
     if (type >= M4 && type <= M7) {
         const u16 nonces[] = {R_NONCE1, E_NONCE1, R_NONCE2, E_NONCE2};
         const u32 half = type >= M6;
-        if (computePinHash(findAttribute(plain, nonces[type - M4]), half) != its_hashes[half])
+        if (computePinHash(findAttribute(plain, nonces[type - M4]), half) != peer_pin_hashes[half])
             return answerWithNack(WRONG_PASSWORD, which + "it does not know the PIN");
     }
 
@@ -498,7 +498,7 @@ void WpsPeer::addDeviceAttributes(Bytes &to, bool is_enrollee) const
     addAttribute(to, DEVICE_NAME, std::string("a partner"));
     addAttribute8(to, BANDS, 3);
     addAttribute16(to, ASSOCIATION_STATE, 0);
-    addAttribute16(to, PASSWORD_ID, pin.empty() ? u16(4) : quirks.kind_of_pin);
+    addAttribute16(to, PASSWORD_ID, pin.empty() ? u16(4) : quirks.pin_device_password_id);
     addAttribute16(to, ERROR_CODE, 0);
     addAttribute(to, OS_VERSION, std::array<u8, 4>{0x80, 0, 0, 0});
 }

@@ -44,7 +44,7 @@ class WpsPeer {
         u8 wrong_in = 0;          // message with a wrong byte; 0: none
         std::size_t wrong_at = 1; // position of the wrong byte, counted from the end of the message: 1 is the last byte
         u32 fragment_above = 0;   // longest message in bytes before it is fragmented; 0: no fragments
-        u16 kind_of_pin = 0;      // Device Password ID of the PIN: 0 default, 5 a PIN that a registrar has shown
+        u16 pin_device_password_id = 0; // Device Password ID of the PIN: 0 default, 5 a PIN that a registrar has shown
     } quirks;
 
     Bytes startExchange();                   // resets the exchange, and returns the EAPOL-Start of a station
@@ -84,12 +84,12 @@ class WpsPeer {
     Address enrollee{};
     Bytes auth_key, wrap_key;
     // own_nonces: random numbers for the hashes of the PIN. This peer sends them only after the other peer's hashes
-    // (its_hashes) have arrived.
-    std::array<Bytes, 2> own_nonces, its_hashes;
+    // (peer_pin_hashes) have arrived.
+    std::array<Bytes, 2> own_nonces, peer_pin_hashes;
     Bytes last_sent, last_heard;
     Answer last_answer;
     Bytes last_packet; // a station's response to the EAP request with identifier `id`
-    bool is_asked = false;
+    bool has_received_request = false;
     Bytes incoming, outgoing; // incoming: fragments received so far; outgoing: fragments still to send
     std::size_t sent_parts = 0;
 };

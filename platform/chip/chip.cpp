@@ -57,7 +57,7 @@ u32 offsetOf(u32 chip_address)
 
 constexpr u32 SOURCE = 0x4200, MASK = 0x4204;
 constexpr u32 OWNERSHIP = 0x41F0, MCU_STATUS = 0x4234;
-constexpr u32 ASK_EARLY = 0x4000, GIVE_EARLY = 0x4004; // ownership registers of early chip revisions
+constexpr u32 EARLY_HOST_OWN = 0x4000, EARLY_FIRMWARE_OWN = 0x4004; // ownership registers of early chip revisions
 constexpr u32 MCU_SOURCE = 1u << 30;
 constexpr u32 OWNERSHIP_US = 200;
 
@@ -167,7 +167,7 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
         poke(0x1000, 0x52900010); // hardware revision
         poke(0x1004, 0x00000010); // firmware version
         poke(0x1008, DEVICE);
-        poke(ASK_EARLY, 0x00000010);
+        poke(EARLY_HOST_OWN, 0x00000010);
     }
     poke(OWNERSHIP, 1);
     poke(0x8024, 0xFFF); // 0xFFF: the queues of the packet memory are empty
@@ -189,11 +189,11 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
             scheduleOwnershipReturn();
         return written == 1 ? stored | 1 : stored;
     });
-    onWrite(ASK_EARLY, [this](u32 stored, u32) {
+    onWrite(EARLY_HOST_OWN, [this](u32 stored, u32) {
         scheduleOwnershipReturn();
         return stored;
     });
-    onWrite(GIVE_EARLY, [this](u32 stored, u32) {
+    onWrite(EARLY_FIRMWARE_OWN, [this](u32 stored, u32) {
         word(OWNERSHIP) |= 1;
         return stored;
     });

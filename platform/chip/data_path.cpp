@@ -24,7 +24,7 @@ void setMaskedBits(u8 *p, u32 mask, u32 value) { put32(p, (get32(p) & ~mask) | (
 // Descriptors and reports contain this value in bytes that have no defined meaning. The host must ignore these bytes.
 constexpr u8 NOISE = 0xA5;
 
-constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
+constexpr u32 TOKENS = 4096, TOKENS_PER_EVENT = 64, TOKEN_WAIT_US = 1000;
 // lengths of the TX descriptor and the TXP, and the longest part of the frame that follows them in the same packet
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72;
 constexpr u32 NOBODY = 255;
@@ -705,7 +705,7 @@ struct DataPath::Impl {
     void returnToken(u16 token)
     {
         done.push_back(token);
-        if (done.size() >= TOKENS_AN_EVENT)
+        if (done.size() >= TOKENS_PER_EVENT)
             sendTokenEvent();
         else if (!kern::event_pending(tell))
             kern::schedule_event_in(tell, TOKEN_WAIT_US);
@@ -715,9 +715,9 @@ struct DataPath::Impl {
     {
         if (out.hold_tokens || chip.gone())
             return;
-        for (std::size_t start = 0; start < done.size(); start += TOKENS_AN_EVENT) {
-            const u32 n = u32(std::min<std::size_t>(done.size() - start, TOKENS_AN_EVENT));
-            u8 event[8 + 2 * TOKENS_AN_EVENT];
+        for (std::size_t start = 0; start < done.size(); start += TOKENS_PER_EVENT) {
+            const u32 n = u32(std::min<std::size_t>(done.size() - start, TOKENS_PER_EVENT));
+            u8 event[8 + 2 * TOKENS_PER_EVENT];
             put32(event, (8 + 2 * n) | n << 16 | TX_FREE << 29);
             std::fill_n(event + 4, 4, NOISE);
             for (u32 i = 0; i < n; i++) { // in reverse, so that the host can't rely on the order of the frames
@@ -817,7 +817,7 @@ struct DataPath::Impl {
                       (mcs & 0x3F) | radio.stbc * 0x180u | u32(radio.ldpc) << 9 | (radio.mode & 7u) << 12 |
                           (radio.bandwidth & 3u) << 15 | u32(radio.short_gi) << 19);
         setMaskedBits(v + 4, 0x7FE00000,
-                      ((radio.streams - 1u) & 3) << 27 | (radio.group & 0x3Fu) << 21 | u32(radio.for_several) << 30);
+                      ((radio.streams - 1u) & 3) << 27 | (radio.group & 0x3Fu) << 21 | u32(radio.is_mu_mimo) << 30);
         v[10] = u8(radio.in_band);
         v[11] = u8(radio.wide_band);
         for (u32 i = 0; i < 4; i++)

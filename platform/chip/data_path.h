@@ -23,7 +23,7 @@ struct Radio {
     u16 frequency = 0;             // frequency offset as the receive vector codes it, 12 bits
     u8 snr = 0;                    // signal-to-noise ratio as the receive vector codes it
     u8 group = 0;                  // group id of a MU-MIMO frame
-    bool for_several = false;
+    bool is_mu_mimo = false;
     u32 last_word = 0; // last word of the receive vector report, 24 bits
 };
 

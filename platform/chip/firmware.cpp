@@ -9,8 +9,8 @@ namespace chip {
 
 namespace {
 
-constexpr u64 kThinking = 30; // µs from a command to its response
-constexpr u8 kOfValue = 0x80; // flag in the extended event id of a response that has more than a generic result
+constexpr u64 kReplyDelayUs = 30; // µs from a command to its response
+constexpr u8 kHasPayload = 0x80;  // flag in the extended event id of a response that has more than a generic result
 
 constexpr const std::span<const Operation> *kGroups[] = {&kRecords,     &kStationTable, &kRadio,        &kRegisters,
                                                          &kCalibration, &kBeamforming,  &kMiscellaneous};
@@ -139,7 +139,7 @@ void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &
     const Operation *operation = findOperation(command);
     const bool echoes = operation && operation->echoes && command.core == Core::N9;
     // extended event id of the response; 0: generic result
-    const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0};
+    const u8 usual = reply.own || echoes ? u8(command.ext | kHasPayload) : u8{0};
     Event event{.eid = replyEventId(command.cid),
                 .ext = manner.event.value_or(usual),
                 .seq = command.seq,
@@ -166,7 +166,7 @@ void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &
     const bool in_vain = counts && mute_in && --mute_in == 0;
     commands_with_reply += counts;
     if (!manner.mute && !in_vain)
-        scheduleAction(kThinking + chip.settings.extra_delay_us + manner.late_us,
+        scheduleAction(kReplyDelayUs + chip.settings.extra_delay_us + manner.late_us,
                        [this, buffer = buildEventBuffer(event, payload)] { chip.sendToHost(Up::Rx1, buffer, true); });
 }
 

@@ -23,7 +23,7 @@ constexpr u32 BURST = 32;            // limit of descriptors that the chip reads
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
 // Sometimes the chip raises an additional interrupt without work: once for this number of finished descriptors, and
 // with this delay.
-constexpr u32 EMPTY_TELLING = 1021, EMPTY_AFTER_US = 100;
+constexpr u32 DONE_PER_EMPTY_INTERRUPT = 1021, EMPTY_INTERRUPT_DELAY_US = 100;
 
 // A DMA descriptor in the host's memory: four little-endian words.
 struct Descriptor {
@@ -180,8 +180,8 @@ void HostDma::raiseDoneInterrupt(const Ring &ring)
         chip.scheduleAction(late_us, raiseInterruptSources);
     else
         raiseInterruptSources();
-    if (++told % EMPTY_TELLING == 0)
-        chip.scheduleAction(late_us + EMPTY_AFTER_US, raiseInterruptSources);
+    if (++told % DONE_PER_EMPTY_INTERRUPT == 0)
+        chip.scheduleAction(late_us + EMPTY_INTERRUPT_DELAY_US, raiseInterruptSources);
 }
 
 void HostDma::stopRing(Ring &ring, u32 sources, const std::string &why)

@@ -213,12 +213,12 @@ u32 MacTables::rateWidthOfBand(u32 band) const
 u32 MacTables::stationRateWord(u32 entry)
 {
     // VHT MCS 9 exists at 20 MHz only with this number of streams
-    constexpr u32 vht = 4, best_mcs = 9, not_at_20_mhz = 3;
+    constexpr u32 vht = 4, best_mcs = 9, streams_with_mcs_9 = 3;
     const u32 own_mac = chip.state.stations[entry].own_mac;
     const u32 band = own_mac < chip.state.own_macs.size() ? chip.state.own_macs[own_mac].band : 0;
     const u32 width = std::min(wtblField(entry, 5, 12, 2), rateWidthOfBand(band));
     u32 code = wtblField(entry, 6, 0, 12);
-    if (!width && (code & 0x3F) == best_mcs && (code >> 6 & 7) == vht && (code >> 9 & 3) + 1 != not_at_20_mhz)
+    if (!width && (code & 0x3F) == best_mcs && (code >> 6 & 7) == vht && (code >> 9 & 3) + 1 != streams_with_mcs_9)
         code--;
     return width | code << 16 | wtblField(entry, 5, 14, 1) << 29 | wtblField(entry, 5, 8, 1) << 30;
 }

@@ -15,7 +15,7 @@ constexpr u8 kReasonScan = 9; // reason of a channel switch: off-channel for a s
 // receive path leaves the band's channel, moves to the next channel, or returns.
 constexpr u8 kReasonBackgroundStart = 6, kReasonBackgroundNext = 7, kReasonBackgroundStop = 8;
 
-Reply noBand(Firmware &fw, const Command &command, u8 band)
+Reply refuseBand(Firmware &fw, const Command &command, u8 band)
 {
     return refuseCommand(fw, command, formatText("no band %u", band));
 }
@@ -27,7 +27,7 @@ Reply setRadioEnabled(Firmware &fw, const Command &command)
     constexpr u8 both = 2;
     const u8 kind = command.byte(0), wanted = command.byte(1), band = command.byte(20);
     if (band > both)
-        return noBand(fw, command, band);
+        return refuseBand(fw, command, band);
     if (kind != 5)
         return {};
     if (wanted != 1 && wanted != 2)
@@ -219,7 +219,7 @@ Reply readMacInformation(Firmware &fw, const Command &command)
     switch (kind) {
     case 1: // time for which the band's channel was busy
         if (index >= 2)
-            return noBand(fw, command, index);
+            return refuseBand(fw, command, index);
         return own(unsetBytes(8).word(4, fw.chip.peek(0x24848 + 0x200 * index) & 0xFFFFFF));
     case 2:
         return own(unsetBytes(12).word(4, u32(mac.tsf())).word(8, u32(mac.tsf() >> 32)));
@@ -298,7 +298,7 @@ Reply controlRadarDetection(Firmware &fw, const Command &command)
 {
     const u8 wanted = command.byte(0), band = command.byte(1);
     if (band >= 2)
-        return noBand(fw, command, band);
+        return refuseBand(fw, command, band);
     if (wanted <= 1)
         fw.asked.detectors[band] = wanted == 1;
     if (wanted >= 4 && wanted <= 6) {
@@ -367,7 +367,7 @@ Reply setSlotAndIfsTimes(Firmware &fw, const Command &command, View times)
 {
     const u8 idx = times.byte(6);
     if (idx >= 2)
-        return noBand(fw, command, idx);
+        return refuseBand(fw, command, idx);
     Asked::Band &band = fw.asked.bands[idx];
     band.slot_time = times.byte(0);
     band.sifs = times.byte(1);

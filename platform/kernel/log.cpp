@@ -247,7 +247,7 @@ std::size_t format(std::span<char> to, const char *text, std::span<const Arg> ar
 
 namespace {
 
-constexpr std::size_t kMostLines = 200'000; // when the log has this number of lines, its older half is deleted
+constexpr std::size_t MAX_LOG_LINES = 200'000; // when the log has this number of lines, its older half is deleted
 
 struct Log {
     bool running;
@@ -270,8 +270,8 @@ void store_log_piece(std::string_view piece, u32 category, int level)
         if (end == piece.npos)
             return;
 
-        if (lines.size() >= kMostLines)
-            lines.erase(lines.begin(), lines.begin() + kMostLines / 2);
+        if (lines.size() >= MAX_LOG_LINES)
+            lines.erase(lines.begin(), lines.begin() + MAX_LOG_LINES / 2);
         lines.push_back(std::move(state.line));
         state.started = false;
         piece.remove_prefix(end + 1);

@@ -11,8 +11,8 @@
 namespace kern {
 namespace {
 
-constexpr std::size_t LARGEST = 4 << 20;          // largest size for alloc() and alloc_atomic(), in bytes
-constexpr std::size_t LARGEST_VIRTUAL = 64 << 20; // largest size for valloc(), in bytes: the board has no more memory
+constexpr std::size_t MAX_ALLOC_SIZE = 4 << 20;   // largest size for alloc() and alloc_atomic(), in bytes
+constexpr std::size_t MAX_VALLOC_SIZE = 64 << 20; // largest size for valloc(), in bytes: the board has no more memory
 
 // A block of alloc(), alloc_atomic() or valloc(). Its bytes are allocated by malloc() of the host machine, so that the
 // address sanitizer detects accesses before and behind the block.
@@ -42,7 +42,8 @@ std::string to_text(const HostBlock &block)
 
 void *allocate_host_block(std::size_t size, bool large, Origin origin)
 {
-    if (detail::should_fail(&Faults::allocation, &Faults::allocations) || size > (large ? LARGEST_VIRTUAL : LARGEST))
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations) ||
+        size > (large ? MAX_VALLOC_SIZE : MAX_ALLOC_SIZE))
         return nullptr;
     void *start = std::malloc(size);
     if (!start)

@@ -24,7 +24,7 @@ int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr, u8 is_group,
     STA_ENTRY_REQ req{.Wcid = wcid, .IsGroup = is_group, .IsReset = is_reset};
     os_move_mem(req.Addr, addr, ADDR_LEN);
     const u32 type = wcid < MAX_LEN_OF_MAC_TABLE ? pAd->MacTab.Content[wcid].EntryType : ENTRY_TYPE_FREE;
-    return queue_asic_request(pAd, HWCMD_ID_STA_ENTRY_ADD, req, can_associate(type) ? LONG_WAIT_MS : 0);
+    return queue_asic_request(pAd, HWCMD_ID_STA_ENTRY_ADD, req, is_peer_type(type) ? LONG_WAIT_MS : 0);
 }
 
 void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)

@@ -26,7 +26,7 @@ static_assert(sizeof(ACCESS_CONTROL_LIST) == 520);
 
 // The first four fields count group frames. TxDropped counts frames of any kind that the slow path dropped. RxDropped
 // counts dropped unicast frames.
-struct GROUP_FRAME_COUNTERS {
+struct GROUP_AND_DROP_COUNTERS {
     u64 MulticastTx, BroadcastTx, MulticastRx, BroadcastRx;
     u32 TxDropped, RxDropped;
 };
@@ -55,7 +55,7 @@ struct MBSS_ENTRY { // settings and state of one BSS
     // unfragmented frames always do
     u8 VLAN_Tag;
     NET_COUNTERS counters;
-    GROUP_FRAME_COUNTERS cast;
+    GROUP_AND_DROP_COUNTERS cast;
     u8 SecRandom[192], SecRandomTail[16];
 };
 

@@ -23,7 +23,7 @@ enum : u32 { // EntryType
 };
 // True: an entry of this type belongs to a peer with an association: to a station, or to the root access point of a
 // client link or repeater client.
-constexpr bool can_associate(u32 type)
+constexpr bool is_peer_type(u32 type)
 {
     return type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI;
 }

@@ -275,8 +275,8 @@ int end_running_cac(VSMP_ADAPTER *pAd)
         return 0;
     // Time for the firmware to drop the frames that it has held back. A station's deauthentication may be queued behind
     // frames of other stations, and must not be sent when the radio is on again.
-    constexpr u32 deauth_wait_ms = 100;
-    msleep(deauth_wait_ms);
+    constexpr u32 held_frames_drop_ms = 100;
+    msleep(held_frames_drop_ms);
     return retry_for_5_s(pAd, [=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
 }
 

@@ -170,7 +170,7 @@ void fill_ht_bf_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, Sounding
 
 void fill_vht_bf_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, SoundingLimits shape, TXBF_STAREC &record)
 {
-    constexpr u8 slow = 9, ndp_for_many = 7;
+    constexpr u8 slow = 9, ndp_rate_for_mu = 7;
     const le32 cap = entry.VhtCapInfo;
     record.ucTxMode = TX_VHT;
     record.fgSU_MU = 0;
@@ -182,7 +182,7 @@ void fill_vht_bf_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, Soundin
     record.fgSU_MU = own & VHT_BF_MU_BEAMFORMER && cap & VHT_BF_MU_BEAMFORMEE;
     record.ucSoundingPhy = 1;
     record.ucNdpaRate = record.ucReptPollRate = slow;
-    record.ucNdpRate = record.fgSU_MU ? ndp_for_many : u8(0);
+    record.ucNdpRate = record.fgSU_MU ? ndp_rate_for_mu : u8(0);
     fill_explicit_bf_fields(record, shape, field_get(cap, VHT_BF_BEAMFORMEE_STS),
                             field_get(own, VHT_BF_SOUNDING_DIMENSIONS), vht_streams_minus_one(entry.VhtRxMcsMap));
 }

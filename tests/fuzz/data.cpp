@@ -9,7 +9,7 @@ struct DataTestbed : FuzzNetworks {
     {
         for (u8 tid = 0; tid < 4; tid++) {
             friendly.sendAddbaRequest(tid, 8);
-            guest.sendAddbaRequest(tid, 64);
+            sta.sendAddbaRequest(tid, 64);
         }
         board.kernel.run(10'000);
     }
@@ -30,7 +30,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         else
             testbed.send(step, content);
         testbed.wait(step.wait);
-        if (!testbed.isAuthorized(testbed.friendly) || !testbed.isAuthorized(testbed.guest)) {
+        if (!testbed.isAuthorized(testbed.friendly) || !testbed.isAuthorized(testbed.sta)) {
             testbed.restoreConnections();
             testbed.startBlockAckSessions();
         }

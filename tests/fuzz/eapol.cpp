@@ -15,21 +15,21 @@ class HandshakeTestbed : public FuzzTestbed {
                       "WPAPSK2=open sesame\nPMFMFPC=0;1;0\nRekeyMethod=TIME;TIME;TIME\nRekeyInterval=10;10;10\n",
                       {"vn0", "vn1", "vn2"})
     {
-        guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
-        newcomer.supplicant.swap(supplicants[current]);
+        sta.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        new_sta.supplicant.swap(supplicants[current]);
         restoreConnections();
     }
     void restoreConnections()
     {
-        for (air::Station *station : {&newcomer, &guest}) {
+        for (air::Station *station : {&new_sta, &sta}) {
             station->managementFrames.clear();
             station->takeReceivedFrames();
         }
-        guest.sendMessage(air::BROADCAST_ADDRESS, "here"); // otherwise the access point may remove the station as idle
-        auto &wpa = static_cast<air::Passphrase &>(*guest.supplicant);
+        sta.sendMessage(air::BROADCAST_ADDRESS, "here"); // otherwise the access point may remove the station as idle
+        auto &wpa = static_cast<air::Passphrase &>(*sta.supplicant);
         wpa.receivedMessages.clear();
         wpa.refused.clear();
-        connectStation(guest, "safe");
+        connectStation(sta, "safe");
     }
 
     // Lets the newcomer join a network. The step chooses the handshake message from which on the newcomer no longer
@@ -39,10 +39,10 @@ class HandshakeTestbed : public FuzzTestbed {
     {
         constexpr u8 silences[] = {1, 3, 5, 0xFF};
         const u32 network = step.kind % 3;
-        newcomer.supplicant.swap(supplicants[current]);
+        new_sta.supplicant.swap(supplicants[current]);
         current = network;
-        newcomer.supplicant.swap(supplicants[current]);
-        auto &wpa = static_cast<air::Passphrase &>(*newcomer.supplicant);
+        new_sta.supplicant.swap(supplicants[current]);
+        auto &wpa = static_cast<air::Passphrase &>(*new_sta.supplicant);
         wpa.receivedMessages.clear();
         wpa.refused.clear();
         auto &quirks = wpa.quirks;
@@ -54,8 +54,8 @@ class HandshakeTestbed : public FuzzTestbed {
             quirks.element.assign(element.begin(), element.end());
         if (step.flags & 2)
             quirks.element_later.assign(element.begin(), element.end());
-        newcomer.startJoin(kNetworks[network]);
-        board.kernel.runUntil([&] { return newcomer.state() == air::Station::State::Associated; }, 200'000);
+        new_sta.startJoin(kNetworks[network]);
+        board.kernel.runUntil([&] { return new_sta.state() == air::Station::State::Associated; }, 200'000);
         if (network == LOGIN && !(step.where & 0x40))
             authenticateBy8021x();
     }
@@ -65,12 +65,12 @@ class HandshakeTestbed : public FuzzTestbed {
     {
         constexpr u16 add_key = 0x8543, send_frame = 0x8542;
         air::Bytes key(4);
-        air::add(key, newcomer.address());
+        air::add(key, new_sta.address());
         key.resize(20);
         key[16] = 32;
         key.insert(key.end(), 32, 1);
         sendIoctl(add_key, key);
-        sendIoctl(send_frame, air::buildEthernetFrame(newcomer.address(), bssidOf(LOGIN), air::EAPOL,
+        sendIoctl(send_frame, air::buildEthernetFrame(new_sta.address(), bssidOf(LOGIN), air::EAPOL,
                                                       std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4}));
     }
     void sendIoctl(u16 code, const air::Bytes &payload)
@@ -103,7 +103,7 @@ class HandshakeTestbed : public FuzzTestbed {
                                                        std::make_unique<air::Passphrase>("open sesame"),
                                                        std::make_unique<air::Passphrase>(air::Bytes(32, 1))};
     u32 current = 0; // index of the supplicant that the newcomer has now
-    air::Station newcomer{air, "newcomer", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}};
+    air::Station new_sta{air, "newcomer", {2, 0, 0, 0, 0, 1}}, sta{air, "guest", {2, 0, 0, 0, 0, 2}};
 };
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
@@ -119,28 +119,28 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                 break;
             case 2:
             case 3:
-                door.sendMessage(door.newcomer, HandshakeTestbed::buildEapolKeyMessage(door.newcomer, step, content),
+                door.sendMessage(door.new_sta, HandshakeTestbed::buildEapolKeyMessage(door.new_sta, step, content),
                                  in_clear);
                 break;
             case 4:
-                door.sendMessage(door.newcomer, content, in_clear);
+                door.sendMessage(door.new_sta, content, in_clear);
                 break;
             case 5: // unprotected frame with the address of "guest"
-                door.sendMessage(door.guest, content, true);
+                door.sendMessage(door.sta, content, true);
                 break;
             case 6:
-                door.sendMessage(door.guest, HandshakeTestbed::buildEapolKeyMessage(door.guest, step, content), true);
+                door.sendMessage(door.sta, HandshakeTestbed::buildEapolKeyMessage(door.sta, step, content), true);
                 forged = false;
                 break;
             case 7:
-                door.sendMessage(door.guest, HandshakeTestbed::buildEapolKeyMessage(door.guest, step, content), false);
+                door.sendMessage(door.sta, HandshakeTestbed::buildEapolKeyMessage(door.sta, step, content), false);
                 forged = false;
                 break;
             }
             door.wait(step.wait);
             // After MIC failures of TKIP, the access point lets no station join for a minute.
             const bool associations_blocked = door.pAd->ApCfg.CmAssocBlocked;
-            check(door.isAuthorized(door.guest) || !forged || associations_blocked);
+            check(door.isAuthorized(door.sta) || !forged || associations_blocked);
             door.restoreConnections();
         });
     return 0;

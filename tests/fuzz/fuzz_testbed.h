@@ -99,7 +99,7 @@ class FuzzTestbed {
     Board board;
     const std::vector<std::string> devices;
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
-    air::Station stranger{air, "stranger", {2, 0, 0, 0, 0, 9}};
+    air::Station foreign_sta{air, "stranger", {2, 0, 0, 0, 0, 9}};
 };
 
 // An open network and one with WEP on 2.4 GHz, and one with WPA2 and protected management frames on 5 GHz. Each network
@@ -116,7 +116,7 @@ class FuzzNetworks : public FuzzTestbed {
     {
         old.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
         old.behaviour.wep_shared = true;
-        guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        sta.supplicant = std::make_unique<air::Passphrase>("open sesame");
         auto silent = std::make_unique<air::Passphrase>("open sesame");
         silent->quirks.silent_from = 1;
         half.supplicant = std::move(silent);
@@ -126,7 +126,7 @@ class FuzzNetworks : public FuzzTestbed {
     // Lets stations that have lost their association join again, so that each step finds the same state.
     void restoreConnections()
     {
-        for (air::Station *station : {&friendly, &guest, &half, &old}) {
+        for (air::Station *station : {&friendly, &sta, &half, &old}) {
             station->managementFrames.clear();
             station->takeReceivedFrames();
             if (station->joined()) // otherwise the access point may remove the station as idle
@@ -134,7 +134,7 @@ class FuzzNetworks : public FuzzTestbed {
         }
         connectStation(friendly, "open");
         connectStation(old, "old");
-        connectStation(guest, "safe");
+        connectStation(sta, "safe");
         if (!entryOf(half) && half.state() != air::Station::State::Seeking)
             half.startJoin("safe");
     }
@@ -147,15 +147,15 @@ class FuzzNetworks : public FuzzTestbed {
         const air::Address own = bssidOf(step.where & 0x40 ? 2 : safe), other = bssidOf(!safe);
         const air::Address senders[16] = {
             friendly.address(),
-            guest.address(),
+            sta.address(),
             half.address(),
-            stranger.address(),
+            foreign_sta.address(),
             foreign,
             own,
             air::BROADCAST_ADDRESS,
             other,
             old.address(),
-            guest.address(),
+            sta.address(),
             old.address(),
             half.address(),
             foreign,
@@ -164,12 +164,12 @@ class FuzzNetworks : public FuzzTestbed {
             other,
         };
         const air::Address thirds[8] = {
-            own,     air::BROADCAST_ADDRESS, other,           {1, 0, 0x5E, 1, 2, 3}, {0x33, 0x33, 0, 1, 2, 3},
-            foreign, friendly.address(),     guest.address(),
+            own,     air::BROADCAST_ADDRESS, other,         {1, 0, 0x5E, 1, 2, 3}, {0x33, 0x33, 0, 1, 2, 3},
+            foreign, friendly.address(),     sta.address(),
         };
         const bool by_key = step.who % 16 == SENDER_GUEST_PROTECTED, by_wep = step.who % 16 == SENDER_OLD_PROTECTED;
         air::Frame frame{.bytes = {step.kind, step.flags, 0, 0},
-                         .channel = safe ? guest.channel() : friendly.channel(),
+                         .channel = safe ? sta.channel() : friendly.channel(),
                          .broken = (step.who & 0xF0) == 0xF0};
         air::add(frame.bytes, step.where & 2 ? air::BROADCAST_ADDRESS : own);
         air::add(frame.bytes, senders[step.who % 16]);
@@ -185,14 +185,14 @@ class FuzzNetworks : public FuzzTestbed {
         if (step.where & 0x80) // cuts the frame off within its header
             frame.bytes.resize(std::min<std::size_t>(frame.bytes.size(), 10 + step.length[0] % 16));
         if (by_key || by_wep)
-            frame.key = by_key ? guest.pairwise : old.pairwise;
-        air.send(stranger, std::move(frame));
+            frame.key = by_key ? sta.pairwise : old.pairwise;
+        air.send(foreign_sta, std::move(frame));
     }
     // Values of FuzzStep::who: "guest" or "old" is the sender, and the frame is protected with the sender's key.
     enum : u8 { SENDER_GUEST_PROTECTED = 9, SENDER_OLD_PROTECTED = 10 };
     static bool isSentByGuest(const FuzzStep &step) { return step.who % 16 == SENDER_GUEST_PROTECTED; }
 
-    air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}},
+    air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, sta{air, "guest", {2, 0, 0, 0, 0, 2}},
         half{air, "half", {2, 0, 0, 0, 0, 3}}, old{air, "old", {2, 0, 0, 0, 0, 4}};
     static constexpr air::Address foreign{2, 0, 0, 0, 0, 5};
     u64 away_until = 0; // µs: end of the time in which the access point may be scanning other channels

@@ -67,7 +67,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         DebugLevel = 0;
         // These frames only exercise the new settings, so they need not arrive.
         const air::Bytes body(700, 0x55);
-        for (air::Station *station : {&testbed.friendly, &testbed.guest}) {
+        for (air::Station *station : {&testbed.friendly, &testbed.sta}) {
             station->sendMessage(air::BROADCAST_ADDRESS, "here");
             testbed.board.kernel.send(device,
                                       air::buildEthernetFrame(station->address(), {2, 0, 0, 0, 0, 8}, 0x88B5, body));

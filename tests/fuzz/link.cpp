@@ -117,7 +117,7 @@ class LinkTestbed : public FuzzTestbed {
     void send(const FuzzStep &step, std::span<const u8> content, bool by_key)
     {
         air::RootAp &root = *roots[step.where & 1];
-        const air::Address senders[4] = {root.address(), stranger.address(), linkAddress(step.where),
+        const air::Address senders[4] = {root.address(), foreign_sta.address(), linkAddress(step.where),
                                          bssidOf(step.where & 1)};
         const air::Address thirds[4] = {
             root.address(), {2, 0, 0, 0, 1, 1}, air::BROADCAST_ADDRESS, linkAddress(step.where ^ 2)};
@@ -131,7 +131,7 @@ class LinkTestbed : public FuzzTestbed {
         if (by_key)
             root.sendCraftedFrame(to, std::move(frame));
         else
-            air.send(stranger, std::move(frame));
+            air.send(foreign_sta, std::move(frame));
     }
 
     // The key itself as 64 digits: hashing a passphrase would take longer than everything else here.
@@ -179,8 +179,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         // Frames of other devices must not interrupt the WPA2 link. Beacons may do so: they are not protected, and may
         // announce a channel switch.
         const u64 now = lane.board.chip().now();
-        const bool fair = what <= START_SCAN || step.kind == air::BEACON;
-        if (fair)
+        const bool may_interrupt_link = what <= START_SCAN || step.kind == air::BEACON;
+        if (may_interrupt_link)
             lane.unsettled_until = now + (what == START_SCAN ? 60'000'000 : 6'000'000);
         lane.restoreConnections(now > lane.unsettled_until);
     });

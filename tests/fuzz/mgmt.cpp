@@ -18,7 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         // The station "guest" has protected management frames, so frames of other devices must not end its association.
         // During a scan, however, the access point misses the station's answer to an SA query.
         const bool can_answer = testbed.board.chip().now() > testbed.away_until;
-        check(testbed.isAuthorized(testbed.guest) || FuzzNetworks::isSentByGuest(step) || !can_answer);
+        check(testbed.isAuthorized(testbed.sta) || FuzzNetworks::isSentByGuest(step) || !can_answer);
         testbed.restoreConnections();
     });
     return 0;

@@ -18,17 +18,17 @@ class WpsFuzzTestbed : public FuzzTestbed {
                       "WscConfMode=7;7\nWscConfStatus=2;2\nWscSetupLockTime=1\n",
                       {"vn0", "vn1"})
     {
-        guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        sta.supplicant = std::make_unique<air::Passphrase>("open sesame");
         restoreConnections();
     }
     void restoreConnections()
     {
-        newcomer.managementFrames.clear();
-        newcomer.takeReceivedFrames();
-        guest.managementFrames.clear();
-        guest.takeReceivedFrames();
-        guest.sendMessage(air::BROADCAST_ADDRESS, "here");
-        connectStation(guest, "safe");
+        new_sta.managementFrames.clear();
+        new_sta.takeReceivedFrames();
+        sta.managementFrames.clear();
+        sta.takeReceivedFrames();
+        sta.sendMessage(air::BROADCAST_ADDRESS, "here");
+        connectStation(sta, "safe");
     }
 
     // Lets the newcomer take part in WPS, up to the message that the step chooses. Before this, starts WPS at the
@@ -55,10 +55,10 @@ class WpsFuzzTestbed : public FuzzTestbed {
         quirks.wrong_in = step.sequence[0] % 12;
         quirks.wrong_at = 1 + step.sequence[1];
         quirks.fragment_above = step.kind & 8 ? 100 : 0;
-        newcomer.supplicant = std::move(setup);
+        new_sta.supplicant = std::move(setup);
         const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[0];
-        newcomer.startJoin({bss.Ssid, bss.SsidLen});
-        board.kernel.runUntil([&] { return newcomer.state() == air::Station::State::Associated; }, 200'000);
+        new_sta.startJoin({bss.Ssid, bss.SsidLen});
+        board.kernel.runUntil([&] { return new_sta.state() == air::Station::State::Associated; }, 200'000);
     }
 
     void sendMessage(air::Station &station, std::span<const u8> packet)
@@ -72,7 +72,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
                              u8(len), 254, 0x00,         0x37,    0x2A, 0,         0,
                              0,       1,   op_code,      flags};
         air::add(packet, data);
-        sendMessage(newcomer, packet);
+        sendMessage(new_sta, packet);
     }
     // Sends a message of the exchange with correct keys and authenticator. The step's content becomes the encrypted
     // settings, or without flag 1, unencrypted attributes.
@@ -130,7 +130,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
         return (!serves || ends) && (!wsc.bUPnPExchangeActive || wsc.bUPnPMsgTimerRunning);
     }
 
-    air::Station newcomer{air, "newcomer", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}};
+    air::Station new_sta{air, "newcomer", {2, 0, 0, 0, 0, 1}}, sta{air, "guest", {2, 0, 0, 0, 0, 2}};
     const WSC_CTRL &wsc = pAd->ApCfg.MBSSID[0].WscControl;
 };
 
@@ -151,7 +151,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                                      porch.sendEncryptedSettings(step, content);
                                      break;
                                  case 5:
-                                     porch.sendMessage(porch.newcomer, content);
+                                     porch.sendMessage(porch.new_sta, content);
                                      break;
                                  case 6:
                                      porch.sendAsWpsDaemon(step, content);
@@ -162,7 +162,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                                  }
                                  porch.wait(step.wait);
                                  check(porch.hasConsistentState());
-                                 check(porch.isAuthorized(porch.guest));
+                                 check(porch.isAuthorized(porch.sta));
                                  porch.restoreConnections();
                              });
     return 0;

@@ -6,7 +6,7 @@
 
 TEST_F(FirmwareCommands, CompleteCalibrationItemsAreSentInDualBandMode)
 {
-    const auto given_back = [this] {
+    const auto restore_commands = [this] {
         std::string list;
         firmware.watcher = [&list](const chip::Command &command) {
             char text[8];
@@ -22,12 +22,12 @@ TEST_F(FirmwareCommands, CompleteCalibrationItemsAreSentInDualBandMode)
     cache.done = CAL_DONE_RXFI | CAL_DONE_RXFD_ALL;
     for (u32 group = 0; group < CAL_GROUP_NUM; group++)
         cache.rxfd[group].channel_group = group;
-    EXPECT_EQ("", given_back());
+    EXPECT_EQ("", restore_commands());
     pAd->CommonCfg.dbdc_mode = 1;
     // RXFI (0x65), nine groups of RXFD (0x66), and the final command (0x67). TX items were not measured.
-    EXPECT_EQ("65 66 66 66 66 66 66 66 66 66 67 ", given_back());
+    EXPECT_EQ("65 66 66 66 66 66 66 66 66 66 67 ", restore_commands());
     cache.done = CAL_DONE_TXLPF | CAL_DONE_RXFI;
-    EXPECT_EQ("67 ", given_back());
+    EXPECT_EQ("67 ", restore_commands());
     EXPECT_EQ("01", lastPayloadAsHex(EXT_CMD_ID_POR_CAL_INFO));
     EXPECT_EQ(3, QlCmdSetTxIqCal(pAd, &cache));
     EXPECT_EQ(0, QlCmdSetTxLpfCal(pAd, &cache));

@@ -27,7 +27,7 @@ class RoamingScenario : public Testbed {
         : Testbed(kProfile + std::to_string(its_seed % 3) + "\n", {.seed = its_seed}), random(its_seed)
     {
         air.watcher.watches = false; // the driver answers forged sender addresses, which the watcher would report
-        stranger.tuneTo(6);
+        foreign_sta.tuneTo(6);
         for (const char *device : kDevices)
             EXPECT_EQ(0, open(device));
         for (const char *name : {"phone", "tablet", "laptop", "watch"})
@@ -122,19 +122,19 @@ class RoamingScenario : public Testbed {
                      {DEAUTHENTICATION, "0300"},
                      {DISASSOCIATION, "0800"}};
         const auto &[kind, body] = kinds[randomBelow(4)];
-        const bool to_house = randomBelow(2);
-        const Address from = to_house ? victims[randomBelow(3)] : there.ap.address();
-        const Address to = to_house                                     ? own
+        const bool to_our_bss = randomBelow(2);
+        const Address from = to_our_bss ? victims[randomBelow(3)] : there.ap.address();
+        const Address to = to_our_bss                                   ? own
                            : there.ap.clients.empty() || randomBelow(2) ? link
                                                                         : there.ap.clients.begin()->first;
         const Address receiver = randomBelow(8) ? to : BROADCAST_ADDRESS;
-        Bytes frame = header(kind, 0, {receiver, from, to_house ? own : from}, u16(randomBelow(0x10000)));
+        Bytes frame = header(kind, 0, {receiver, from, to_our_bss ? own : from}, u16(randomBelow(0x10000)));
         const std::string text = body;
         for (std::size_t i = 0; i < text.size(); i++)
             if (text[i] != ' ')
                 frame.push_back(u8(std::stoul(text.substr(i++, 2), nullptr, 16)));
-        stranger.tuneTo(there.ap.channel);
-        stranger.sendRawFrame(frame);
+        foreign_sta.tuneTo(there.ap.channel);
+        foreign_sta.sendRawFrame(frame);
     }
     void runRandomEvent(u32 band)
     {
@@ -187,8 +187,8 @@ class RoamingScenario : public Testbed {
         {air, "apcli0", 0, 6, {.ssid = "north"}},
         {air, "apcli1", 1, 36, {.ssid = "south", .passphrase = kSecret, .pmf_mode = Network::Pmf::Offered}}};
     // An access point with the SSID of a root access point and a stronger signal, but another key.
-    RootAp villain{air, {2, 0, 0, 0, 9, 9}, 36, {.ssid = "south", .passphrase = "another key"}, -30};
-    Station &stranger = station("stranger");
+    RootAp attacker{air, {2, 0, 0, 0, 9, 9}, 36, {.ssid = "south", .passphrase = "another key"}, -30};
+    Station &foreign_sta = station("stranger");
     std::vector<Phone> phones;
     std::mt19937_64 random;
     std::string event_log;

@@ -46,35 +46,35 @@ class RandomScenario : public RandomTestbed {
         }
     }
 
-    void runRandomAction(ScenarioStation &guest)
+    void runRandomAction(ScenarioStation &sta)
     {
-        Station &station = guest.station;
+        Station &station = sta.station;
         switch (const u32 what = randomBelow(100)) {
         case 0 ... 9:
-            return joinNetwork(guest, randomBelow(u32(networks.size())));
+            return joinNetwork(sta, randomBelow(u32(networks.size())));
         case 10 ... 11:
-            return guest.wants = false, station.leave();
+            return sta.wants = false, station.leave();
         case 12 ... 13:
-            return guest.wants = false, station.deauthenticate();
+            return sta.wants = false, station.deauthenticate();
         case 14 ... 15:
-            return guest.wants = false, station.leaveSilently();
+            return sta.wants = false, station.leaveSilently();
         case 16 ... 19:
-            return roamBetweenSafeNetworks(guest);
+            return roamBetweenSafeNetworks(sta);
         case 20 ... 27:
             return station.joined() ? togglePowerSave(station) : void();
         case 28:
             return toggleNetwork(randomBelow(u32(networks.size())));
         case 29 ... 32:
-            return restartFourWayHandshake(guest);
+            return restartFourWayHandshake(sta);
         default:
-            return sendTexts(guest, what % 4, randomBelow(8) ? 1 : 20);
+            return sendTexts(sta, what % 4, randomBelow(8) ? 1 : 20);
         }
     }
 
-    void roamBetweenSafeNetworks(ScenarioStation &guest)
+    void roamBetweenSafeNetworks(ScenarioStation &sta)
     {
-        if (guest.at == 1 || guest.at == 2)
-            RandomTestbed::roam(guest, 3 - guest.at);
+        if (sta.at == 1 || sta.at == 2)
+            RandomTestbed::roam(sta, 3 - sta.at);
     }
 };
 

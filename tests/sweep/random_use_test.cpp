@@ -50,11 +50,11 @@ constexpr StationType kStationTypes[] = {
 };
 constexpr u32 kTypesOnlyOn2G = 2; // the first two types, which support only 2.4 GHz
 
-constexpr u8 kChannelOf2G = 6;           // channel of our 2.4 GHz BSSs and of the root access point at the start
-constexpr std::size_t kSafe = 1;         // index of the network that offers WPS by push button and PIN
-constexpr u64 kPushButtonTime = 120'000; // ms: how long a station stays in push-button mode
-constexpr u64 kSetup = 100'000;          // ms: time limit for WPS of one station
-constexpr u64 kLink = 60'000;            // ms: time limit until each host behind the link has an ARP reply
+constexpr u8 kChannelOf2G = 6;             // channel of our 2.4 GHz BSSs and of the root access point at the start
+constexpr std::size_t kWpsNetwork = 1;     // index of the network that offers WPS by push button and PIN
+constexpr u64 kPushButtonTime = 120'000;   // ms: how long a station stays in push-button mode
+constexpr u64 kSetup = 100'000;            // ms: time limit for WPS of one station
+constexpr u64 kArpReplyTimeLimit = 60'000; // ms: time limit until each host behind the link has an ARP reply
 
 const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nCountryRegionABand=7\nRDRegion=FCC\n"
@@ -95,8 +95,8 @@ class RouterScenario : public RandomTestbed {
     {
         setImpairmentsEnabled(true);
         const u64 begin = now();
-        for (ScenarioStation &guest : guests)
-            joinNetwork(guest, randomNetwork(guest));
+        for (ScenarioStation &sta : guests)
+            joinNetwork(sta, randomNetwork(sta));
         waitAndCheck(2000);
         while (now() - begin < plan.length && !failed_since_fork()) {
             const bool busy = now() - begin < plan.busy_until;
@@ -165,7 +165,7 @@ class RouterScenario : public RandomTestbed {
     void expectHostsAnswered()
     {
         const auto is_served = [](const Answers &its) { return its.last > its.wanted_since; };
-        for (const u64 begin = now(); now() - begin < kLink && !std::ranges::all_of(answers, is_served);
+        for (const u64 begin = now(); now() - begin < kArpReplyTimeLimit && !std::ranges::all_of(answers, is_served);
              checkHostRepliesAndSendArp())
             Testbed::wait(50);
         for (const Answers &its : answers)
@@ -198,7 +198,7 @@ class RouterScenario : public RandomTestbed {
         for (std::size_t i = 0; i < answers.size(); i++)
             if (Answers &its = answers[i]; !link_up || !onAir(networks[0]))
                 its.wanted_since = now();
-            else if (now() - std::max(its.last, its.wanted_since) > kLink) {
+            else if (now() - std::max(its.last, its.wanted_since) > kArpReplyTimeLimit) {
                 ADD_FAILURE() << "host " << i << " behind the link has no answers";
                 its.wanted_since = now();
             }
@@ -232,32 +232,30 @@ class RouterScenario : public RandomTestbed {
     // --- WPS ---------------------------------------------------------------------------------------------------------
     // Starts WPS for a station. The station receives SSID and key by push button or PIN, or sets a new SSID and key as
     // a registrar.
-    void startWps(ScenarioStation &guest)
+    void startWps(ScenarioStation &sta)
     {
-        const Network &network = networks[kSafe];
-        if (setup.guest || !onAir(network) || guest.silent_until || !guest.station.behaviour.channels.empty())
+        const Network &network = networks[kWpsNetwork];
+        if (setup.sta || !onAir(network) || sta.silent_until || !sta.station.behaviour.channels.empty())
             return;
         u32 how = randomBelow(3);
         // two stations in push-button mode would be a session overlap, and both would be refused
         if (how == 0 && now() < push_button_until)
             how = 1;
-        logEvent(guest.station.name() + (how == 0   ? " pushes the button"
-                                         : how == 1 ? " has a PIN"
-                                                    : " is a registrar"));
-        setup = {.guest = &guest, .how = how, .until = now() + kSetup};
+        logEvent(sta.station.name() + (how == 0 ? " pushes the button" : how == 1 ? " has a PIN" : " is a registrar"));
+        setup = {.sta = &sta, .how = how, .until = now() + kSetup};
         openWpsWindow();
         if (how == 2)
             setup.brings = {.ssid = "home " + std::to_string(randomBelow(1000)),
                             .key = "a key " + std::to_string(100 + randomBelow(900))};
-        if (guest.station.joined())
-            guest.station.deauthenticate();
+        if (sta.station.joined())
+            sta.station.deauthenticate();
         processReceivedFrames();
         startWpsAttempt();
     }
 
     void openWpsWindow()
     {
-        const char *device = networks[kSafe].device;
+        const char *device = networks[kWpsNetwork].device;
         if (setup.how == 2)
             return;
         EXPECT_EQ(0, set(device, setup.how == 0 ? "WscMode=2" : "WscMode=1"));
@@ -270,22 +268,22 @@ class RouterScenario : public RandomTestbed {
 
     void startWpsAttempt()
     {
-        const u32 own = pAd->ApCfg.MBSSID[kSafe].WscControl.WscEnrolleePinCode;
+        const u32 own = pAd->ApCfg.MBSSID[kWpsNetwork].WscControl.WscEnrolleePinCode;
         const std::string digits = std::to_string(own), its_pin = std::string(8 - digits.size(), '0') + digits;
         auto supplicant = setup.how == 2 ? std::make_unique<air::WpsSupplicant>(its_pin, setup.brings)
                                          : std::make_unique<air::WpsSupplicant>(setup.pin);
         setup.partner = &supplicant->partner;
-        setup.guest->silent_until = ~u64{0}; // the testbed leaves the station alone until WPS ends
-        setup.guest->station.supplicant = std::move(supplicant);
-        setup.guest->station.startJoin(networks[kSafe].name);
+        setup.sta->silent_until = ~u64{0}; // the testbed leaves the station alone until WPS ends
+        setup.sta->station.supplicant = std::move(supplicant);
+        setup.sta->station.startJoin(networks[kWpsNetwork].name);
     }
 
     void continueWps()
     {
         recordWpsCredentialIfApplied();
-        if (!setup.guest)
+        if (!setup.sta)
             return;
-        const Network &network = networks[kSafe];
+        const Network &network = networks[kWpsNetwork];
         if (setup.partner->finished) {
             constexpr u64 a_moment = 500; // ms: time for the last WPS message, which may also get lost
             if (!setup.finished_at)
@@ -299,12 +297,12 @@ class RouterScenario : public RandomTestbed {
         // WPS is done when the credential has arrived, also if the last message after it was lost.
         const bool is_done = setup.how == 2 ? setup.brings.ssid.empty() : setup.partner->learned.has_value();
         if (now() > setup.until && !is_done) {
-            ADD_FAILURE() << setup.guest->station.name() << " could not be set up in way " << setup.how << ", error "
+            ADD_FAILURE() << setup.sta->station.name() << " could not be set up in way " << setup.how << ", error "
                           << setup.partner->error << ", heard " << setup.partner->receivedMessages.size()
                           << " messages";
             return endWpsAndRejoin();
         }
-        if (setup.guest->station.state() != Station::State::Away)
+        if (setup.sta->station.state() != Station::State::Away)
             return;
         if (is_done)
             return endWpsAndRejoin();
@@ -318,7 +316,7 @@ class RouterScenario : public RandomTestbed {
 
     void recordWpsSuccess()
     {
-        const Network &network = networks[kSafe];
+        const Network &network = networks[kWpsNetwork];
         setup.finished_at = now();
         EXPECT_TRUE(setup.partner->learned);
         const air::Credential learned = setup.partner->learned.value_or(air::Credential{});
@@ -336,40 +334,44 @@ class RouterScenario : public RandomTestbed {
     // message, and therefore has not finished WPS.
     void recordWpsCredentialIfApplied()
     {
-        if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))
+        if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kWpsNetwork].Ssid == setup.brings.ssid &&
+            hasKeyOf(setup.brings))
             recordWpsCredential();
     }
-    bool hasKeyOf(const air::Credential &it) const { return pAd->ApCfg.MBSSID[kSafe].wdev.SecConfig.PSK == it.key; }
+    bool hasKeyOf(const air::Credential &it) const
+    {
+        return pAd->ApCfg.MBSSID[kWpsNetwork].wdev.SecConfig.PSK == it.key;
+    }
 
     void recordWpsCredential()
     {
         const air::Credential fresh = std::exchange(setup.brings, {});
         if (fresh.ssid.empty())
             return;
-        networks[kSafe].name = fresh.ssid;
-        networks[kSafe].key = fresh.key;
-        for (ScenarioStation &guest : guests)
-            guest.since = now();
+        networks[kWpsNetwork].name = fresh.ssid;
+        networks[kWpsNetwork].key = fresh.key;
+        for (ScenarioStation &sta : guests)
+            sta.since = now();
     }
 
     void endWpsAndRejoin()
     {
-        if (!setup.guest)
+        if (!setup.sta)
             return;
-        logEvent(setup.guest->station.name() + " has its setup behind it");
-        ScenarioStation &guest = *std::exchange(setup.guest, nullptr);
+        logEvent(setup.sta->station.name() + " has its setup behind it");
+        ScenarioStation &sta = *std::exchange(setup.sta, nullptr);
         if (setup.how == 0 && !setup.finished_at)
             push_button_until = now() + kPushButtonTime;
         if (!setup.finished_at) // closes the WPS window, which stays open when its network goes down
-            set(networks[kSafe].device, "WscStop=1");
+            set(networks[kWpsNetwork].device, "WscStop=1");
         recordWpsCredentialIfApplied();
-        if (guest.station.state() != Station::State::Away)
-            guest.station.leave();
-        joinNetwork(guest, kSafe);
+        if (sta.station.state() != Station::State::Away)
+            sta.station.leave();
+        joinNetwork(sta, kWpsNetwork);
     }
 
     // --- test mode ---------------------------------------------------------------------------------------------------
-    void visitTestMode()
+    void enterAndLeaveTestMode()
     {
         if (std::ranges::none_of(networks, &Network::up))
             return;
@@ -380,55 +382,54 @@ class RouterScenario : public RandomTestbed {
         EXPECT_EQ(0, set(open_one->device, "ATE=ATESTOP"));
         logEvent("back from the factory");
         restartArpReplyTimers();
-        for (ScenarioStation &guest : guests)
-            guest.since = now();
+        for (ScenarioStation &sta : guests)
+            sta.since = now();
     }
 
-    std::size_t randomNetwork(const ScenarioStation &guest)
+    std::size_t randomNetwork(const ScenarioStation &sta)
     {
-        return guest.station.behaviour.channels.empty() ? randomBelow(u32(networks.size())) : 2 * randomBelow(2);
+        return sta.station.behaviour.channels.empty() ? randomBelow(u32(networks.size())) : 2 * randomBelow(2);
     }
 
-    void runRandomAction(ScenarioStation &guest)
+    void runRandomAction(ScenarioStation &sta)
     {
-        Station &station = guest.station;
-        if (&guest == setup.guest)
+        Station &station = sta.station;
+        if (&sta == setup.sta)
             return;
         switch (randomBelow(16)) {
         case 0:
-            return guest.wants = false, station.leave();
+            return sta.wants = false, station.leave();
         case 1:
-            return guest.wants = false, station.deauthenticate();
+            return sta.wants = false, station.deauthenticate();
         case 2:
-            return guest.wants = false, station.leaveSilently();
+            return sta.wants = false, station.leaveSilently();
         case 3:
-            return turnRadioOff(guest, randomBelow(4) ? randomBelow(5'000) : randomBelow(600'000));
+            return turnRadioOff(sta, randomBelow(4) ? randomBelow(5'000) : randomBelow(600'000));
         case 4:
-            return randomBelow(4) ? sendTexts(guest, 1) : changeMacAddressAndRejoin(guest);
+            return randomBelow(4) ? sendTexts(sta, 1) : changeMacAddressAndRejoin(sta);
         case 5:
-            return station.joined() && !guest.silent_until ? togglePowerSave(station) : void();
+            return station.joined() && !sta.silent_until ? togglePowerSave(station) : void();
         case 6:
-            return station.joined() && !guest.silent_until ? void(station.sendAddbaRequest(u8(randomBelow(8))))
-                                                           : void();
+            return station.joined() && !sta.silent_until ? void(station.sendAddbaRequest(u8(randomBelow(8)))) : void();
         case 7:
-            return station.joined() && !guest.silent_until ? void(station.sendDelba(u8(randomBelow(8)), randomBelow(2)))
-                                                           : void();
+            return station.joined() && !sta.silent_until ? void(station.sendDelba(u8(randomBelow(8)), randomBelow(2)))
+                                                         : void();
         case 8:
-            return restartFourWayHandshake(guest);
+            return restartFourWayHandshake(sta);
         case 9:
-            return randomBelow(8) ? joinNetwork(guest, randomNetwork(guest)) : startWps(guest);
+            return randomBelow(8) ? joinNetwork(sta, randomNetwork(sta)) : startWps(sta);
         default:
-            return joinNetwork(guest, randomNetwork(guest));
+            return joinNetwork(sta, randomNetwork(sta));
         }
     }
 
-    void changeMacAddressAndRejoin(ScenarioStation &guest)
+    void changeMacAddressAndRejoin(ScenarioStation &sta)
     {
         const auto low = u16(++addresses);
-        const std::size_t where = guest.at;
+        const std::size_t where = sta.at;
         processReceivedFrames();
-        guest.station.changeMacAddress({0x06, 0x57, 0xA0, 1, u8(low >> 8), u8(low)});
-        joinNetwork(guest, where);
+        sta.station.changeMacAddress({0x06, 0x57, 0xA0, 1, u8(low >> 8), u8(low)});
+        joinNetwork(sta, where);
     }
 
     // Runs one random event: a neighbouring access point, radar, the client link, test mode, interface up or down, or a
@@ -444,7 +445,7 @@ class RouterScenario : public RandomTestbed {
         case 8:
             return runRandomLinkEvent();
         case 9:
-            return visitTestMode();
+            return enterAndLeaveTestMode();
         case 2:
             logEvent("radar on " + std::to_string(channel()));
             return radar();
@@ -494,7 +495,7 @@ class RouterScenario : public RandomTestbed {
             command = "WPAPSK=" + (key = "open " + std::to_string(100 + randomBelow(900))) +
                       ",SSID=" + name; // the SSID command restarts the band, so that the BSS uses the new key
         // WPS applies its SSID and key a second later, and would replace those of this command
-        const bool wps_overrides_command = at == kSafe && now() - setup.finished_at < 1500;
+        const bool wps_overrides_command = at == kWpsNetwork && now() - setup.finished_at < 1500;
         if (!network.up || wps_overrides_command)
             return;
         const bool radar_may_forbid = on_5g && what < 2;
@@ -506,7 +507,7 @@ class RouterScenario : public RandomTestbed {
             next_door.ap.scheduleChannelSwitch(channel, 0, false);
             restartArpReplyTimers();
         }
-        const bool changes_wps_network = at == kSafe && name + key != network.name + network.key;
+        const bool changes_wps_network = at == kWpsNetwork && name + key != network.name + network.key;
         if (changes_wps_network) {
             const air::Credential brought = std::exchange(setup.brings, {});
             if (key == network.key && hasKeyOf(brought))
@@ -516,8 +517,8 @@ class RouterScenario : public RandomTestbed {
         if (changes_wps_network &&
             setup.how == 2) // a registrar would continue, and replace the SSID and key of this command
             endWpsAndRejoin();
-        for (ScenarioStation &guest : guests) // restarts the time limit for joining: a station's key may be wrong now
-            guest.since = now();
+        for (ScenarioStation &sta : guests) // restarts the time limit for joining: a station's key may be wrong now
+            sta.since = now();
     }
 
     void runRandomQuery()
@@ -544,10 +545,10 @@ class RouterScenario : public RandomTestbed {
     std::array<Answers, 4> answers;
 
     struct {
-        ScenarioStation *guest = nullptr; // the station that uses WPS, one at a time
-        u32 how = 0;                      // 0: push button, 1: PIN, 2: registrar
-        std::string pin;                  // the station's PIN, a new one each time
-        u64 until = 0, finished_at = 0;   // ms: time limit for WPS, and time when WPS has finished
+        ScenarioStation *sta = nullptr; // the station that uses WPS, one at a time
+        u32 how = 0;                    // 0: push button, 1: PIN, 2: registrar
+        std::string pin;                // the station's PIN, a new one each time
+        u64 until = 0, finished_at = 0; // ms: time limit for WPS, and time when WPS has finished
         air::Credential brings;
         air::WpsPeer *partner = nullptr; // belongs to the station's supplicant
     } setup;

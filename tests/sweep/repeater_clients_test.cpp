@@ -31,10 +31,10 @@ class RepeaterScenario : public Testbed {
     // Without the reply, the driver installs the key a second time, and its packet numbers begin again.
     ~RepeaterScenario()
     {
-        const auto begins_anew = [this](const std::string &complaint) {
-            return answer_lost && complaint.ends_with("its packet number was used before under this key");
+        const auto is_reused_packet_number = [this](const std::string &complaint) {
+            return reply_fault_injected && complaint.ends_with("its packet number was used before under this key");
         };
-        std::erase_if(air.watcher.violations, begins_anew);
+        std::erase_if(air.watcher.violations, is_reused_packet_number);
     }
 
     void runRandomEvents(u32 steps)
@@ -119,7 +119,7 @@ class RepeaterScenario : public Testbed {
             kernel.faults.allocation = kernel.faults.allocations + 1 + randomBelow(100);
             return;
         case 11:
-            answer_lost = true;
+            reply_fault_injected = true;
             set_nth_reply_quirk(*chip().firmware, 1 + randomBelow(20), quirks[randomBelow(u32(quirks.size()))]);
             return;
         case 12:
@@ -138,7 +138,7 @@ class RepeaterScenario : public Testbed {
         {air, "apcli1", 1, 36, {.ssid = "south", .passphrase = "open barley", .pmf_mode = Network::Pmf::Offered}}};
     std::mt19937_64 random;
     std::string event_log;
-    bool answer_lost = false;
+    bool reply_fault_injected = false;
 };
 
 } // namespace

@@ -52,8 +52,8 @@ constexpr chip::ReplyQuirk kReplyQuirks[] = {
 
 class ScanScenario : public Testbed {
   public:
-    explicit ScanScenario(const ScanCase &its_scene)
-        : Testbed("SSID=ci\n" + std::string(its_scene.profile)), scene(its_scene)
+    explicit ScanScenario(const ScanCase &its_scan_case)
+        : Testbed("SSID=ci\n" + std::string(its_scan_case.profile)), scan_case(its_scan_case)
     {
         air.tap = [this](const air::Frame &frame) {
             if (frame.kind() == air::BEACON && frame.address(2) == stack("vn0").address())
@@ -62,7 +62,7 @@ class ScanScenario : public Testbed {
         EXPECT_EQ(0, open("vn0"));
         // on a channel that may have radar, a CAC comes first
         kernel.runUntil([this] { return !beacons.empty(); }, 80 * SECOND);
-        EXPECT_TRUE(!scene.joined || phone.join("ci"));
+        EXPECT_TRUE(!scan_case.joined || phone.join("ci"));
         wait(1000);
         before = radioChannelAndWidth();
         qchip.firmware->watcher = [this](const chip::Command &command) { countCommandAndInjectFault(command); };
@@ -72,12 +72,12 @@ class ScanScenario : public Testbed {
     {
         kernel.faults = {};
         visits = commands = 0;
-        return set("vn0", scene.command) == 0;
+        return set("vn0", scan_case.command) == 0;
     }
     void failNthAllocation(u64 n) { kernel.faults.allocation = n; }
     void setNthCommandQuirk(u64 n, const chip::ReplyQuirk &how)
     {
-        ill = n;
+        commands_until_fault = n;
         manner = how;
     }
 
@@ -88,7 +88,7 @@ class ScanScenario : public Testbed {
         wait(50);
         beacons.clear();
         kernel.runUntil([this] { return !beacons.empty(); }, 20 * SECOND);
-        wait(scene.chooses ? 1000 : 300);
+        wait(scan_case.chooses ? 1000 : 300);
     }
 
     void expectBssBackOnItsChannel()
@@ -103,12 +103,12 @@ class ScanScenario : public Testbed {
         EXPECT_EQ(pAd->TunedChannel[0], band.central_channel);
         EXPECT_FALSE(band.scanning);
         EXPECT_FALSE(pAd->ApScanRunning);
-        EXPECT_TRUE(scene.chooses || before == radioChannelAndWidth());
+        EXPECT_TRUE(scan_case.chooses || before == radioChannelAndWidth());
     }
 
     void expectStationConnected()
     {
-        const bool stays = scene.joined && !scene.chooses;
+        const bool stays = scan_case.joined && !scan_case.chooses;
         EXPECT_TRUE(stays ? phone.joined() : phone.join("ci")) << "farewell " << phone.deauth;
         Stack lan = stack("vn0");
         phone.receivedMessages();
@@ -140,16 +140,16 @@ class ScanScenario : public Testbed {
         constexpr u8 channel_switch = 0x08, scan_visit = 9;
         visits += command.ext == channel_switch && command.byte(5) == scan_visit;
         commands += command.waits();
-        if (command.waits() && ill && --ill == 0)
+        if (command.waits() && commands_until_fault && --commands_until_fault == 0)
             qchip.firmware->setReplyQuirk(command.cid, command.ext, manner);
     }
 
-    const ScanCase &scene;
+    const ScanCase &scan_case;
     Station &phone = station("phone");
-    air::AccessPoint neighbour{air, scene.neighbour,
-                               air::makeBeacon({0x02, 0xAA, 0, 0, 0, 1}, "next door", scene.neighbour)};
+    air::AccessPoint neighbour{air, scan_case.neighbour,
+                               air::makeBeacon({0x02, 0xAA, 0, 0, 0, 1}, "next door", scan_case.neighbour)};
     std::map<u8, u32> beacons;
-    u64 ill = 0;
+    u64 commands_until_fault = 0;
     chip::ReplyQuirk manner{};
     std::tuple<u8, u8, u8> before;
 };
@@ -159,18 +159,18 @@ struct Moments {
     u64 all() const { return allocations + commands * std::size(kReplyQuirks); }
 };
 
-Moments countFaultMoments(const ScanCase &scene)
+Moments countFaultMoments(const ScanCase &scan_case)
 {
-    ScanScenario scan_scenario(scene);
+    ScanScenario scan_scenario(scan_case);
     EXPECT_TRUE(scan_scenario.startScan());
     scan_scenario.waitForBeacons();
     return {scan_scenario.kernel.faults.allocations, scan_scenario.commands};
 }
 
-void expectBssRecoversFromScanFault(const ScanCase &scene, const Moments &moments, u64 moment)
+void expectBssRecoversFromScanFault(const ScanCase &scan_case, const Moments &moments, u64 moment)
 {
-    ScanScenario scan_scenario(scene);
-    std::string what = std::string(scene.command) + " on " + (scene.profile == ON_2G ? "2.4" : "5") + " GHz, ";
+    ScanScenario scan_scenario(scan_case);
+    std::string what = std::string(scan_case.command) + " on " + (scan_case.profile == ON_2G ? "2.4" : "5") + " GHz, ";
     if (moment <= moments.allocations) {
         what += "allocation " + std::to_string(moment);
         scan_scenario.failNthAllocation(moment);
@@ -185,7 +185,7 @@ void expectBssRecoversFromScanFault(const ScanCase &scene, const Moments &moment
     EXPECT_TRUE(!begun || scan_scenario.visits) << "it was said to have begun";
     scan_scenario.kernel.faults = {};
     scan_scenario.qchip.violations.clear(); // violations that followed from the fault
-    if (scene.chooses)                      // the driver notices a failed channel switch only after some seconds
+    if (scan_case.chooses)                  // the driver notices a failed channel switch only after some seconds
         scan_scenario.air.watcher.violations.clear();
     scan_scenario.expectBssBackOnItsChannel();
     scan_scenario.expectStationConnected();
@@ -196,8 +196,8 @@ void sweepScanCases(std::span<const ScanCase> scenes, u64 some)
 {
     std::vector<Moments> moments;
     u64 all = 0;
-    for (const ScanCase &scene : scenes)
-        all += moments.emplace_back(countFaultMoments(scene)).all();
+    for (const ScanCase &scan_case : scenes)
+        all += moments.emplace_back(countFaultMoments(scan_case)).all();
     runScenarioSweep(all, some, [&](u64 moment) {
         std::size_t i = 0;
         for (; i + 1 < scenes.size() && moment > moments[i].all(); i++)

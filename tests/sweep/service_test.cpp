@@ -44,8 +44,8 @@ class ServiceTestbed : public Testbed {
                 old.behaviour.rates.resize(4), old.behaviour.more_rates.clear(),
                     old.behaviour.rate = {.mode = 0, .mcs = 3};
             guests[i] = {&old, &station("new in " + name)};
-            for (Station *guest : guests[i])
-                guest->behaviour.follows = true;
+            for (Station *sta : guests[i])
+                sta->behaviour.follows = true;
         }
     }
 
@@ -54,33 +54,33 @@ class ServiceTestbed : public Testbed {
     {
         std::string who;
         for (u32 i = 0; i < NETWORKS; i++)
-            for (Station *guest : guests[i])
-                if (!joinAndExchangeData(*guest, i))
-                    who += guest->name() + "; ";
+            for (Station *sta : guests[i])
+                if (!joinAndExchangeData(*sta, i))
+                    who += sta->name() + "; ";
         for (const std::string &complaint : std::exchange(air.watcher.violations, {}))
             who += complaint + "; ";
         return who;
     }
 
   private:
-    bool joinAndExchangeData(Station &guest, u32 network)
+    bool joinAndExchangeData(Station &sta, u32 network)
     {
         Stack lan = stack(kDevices[network]);
         const auto hears = [](const Texts &texts, const char *what) { return std::ranges::count(texts, what) == 1; };
         constexpr u64 LOST = 1'000'000; // µs without a beacon, after which the station joins again
         const u64 begin = kern::now_us();
         while (kern::now_us() - begin < 1000 * kLongest) {
-            const bool is_there = begin - std::min(begin, guest.beacon_at) < LOST || guest.beacon_at > begin;
-            if (!guest.joined() || !is_there) {
+            const bool is_there = begin - std::min(begin, sta.beacon_at) < LOST || sta.beacon_at > begin;
+            if (!sta.joined() || !is_there) {
                 if (network % 2)
-                    guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
-                guest.join(kNames[network], kJoinAttemptMs);
+                    sta.supplicant = std::make_unique<air::Passphrase>("open sesame");
+                sta.join(kNames[network], kJoinAttemptMs);
             }
-            guest.receivedMessages(), lan.receivedMessages();
-            lan.send(guest.address(), "down");
+            sta.receivedMessages(), lan.receivedMessages();
+            lan.send(sta.address(), "down");
             lan.send(air::BROADCAST_ADDRESS, "to all");
-            guest.sendMessage(lan.address(), "up");
-            const Texts down = guest.receivedMessages();
+            sta.sendMessage(lan.address(), "up");
+            const Texts down = sta.receivedMessages();
             if (hears(down, "down") && hears(down, "to all") && hears(lan.receivedMessages(), "up"))
                 return true;
             wait(300);

@@ -108,11 +108,11 @@ class RandomScenario : public Testbed {
 
     void expectStationsAndHostConnect()
     {
-        for (ScenarioStation *guest : {&phone, &laptop}) {
-            expectStationConnects(*guest);
+        for (ScenarioStation *sta : {&phone, &laptop}) {
+            expectStationConnects(*sta);
             const bool served = kernel.runUntil(
-                [&] { return chip().gone() || !isAuthorized(*guest) || chipServesStation(*guest); }, 1000 * kSilence);
-            EXPECT_TRUE(served) << guest->station.name() << " is in, but the chip has another account of him";
+                [&] { return chip().gone() || !isAuthorized(*sta) || chipServesStation(*sta); }, 1000 * kSilence);
+            EXPECT_TRUE(served) << sta->station.name() << " is in, but the chip has another account of him";
         }
         if (std::ranges::count(closed, next_door.device.c_str()) || chip().gone())
             return;
@@ -130,8 +130,8 @@ class RandomScenario : public Testbed {
 
     void disconnectStationsAndLink()
     {
-        for (ScenarioStation *guest : {&phone, &laptop})
-            guest->station.deauthenticate();
+        for (ScenarioStation *sta : {&phone, &laptop})
+            sta->station.deauthenticate();
         set("vn1", "WscStop=1"); // closes the WPS window: a fault may have kept the third station from using it
         close(next_door.device); // also removes the repeater client of the host behind the link
         wait(3000);
@@ -175,23 +175,23 @@ class RandomScenario : public Testbed {
     std::vector<const char *> closed; // devices that did not come up
     ScenarioStation phone{station("phone"), "vn0", "open"}, laptop{station("laptop"), "vn1", "safe"};
 
-    static void setStationPassphrase(ScenarioStation &guest)
+    static void setStationPassphrase(ScenarioStation &sta)
     {
-        guest.station.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        sta.station.supplicant = std::make_unique<air::Passphrase>("open sesame");
     }
 
-    void expectStationConnects(ScenarioStation &guest)
+    void expectStationConnects(ScenarioStation &sta)
     {
         const u64 start = now();
-        while (!chip().gone() && !testDataExchange(guest)) {
+        while (!chip().gone() && !testDataExchange(sta)) {
             if (now() - start > kLongest) {
-                ADD_FAILURE() << guest.station.name() << " does not get in: state " << int(guest.station.state())
-                              << ", status " << guest.station.status << ", farewell " << guest.station.deauth
-                              << (isAuthorized(guest) ? ", for the driver it is" : "");
+                ADD_FAILURE() << sta.station.name() << " does not get in: state " << int(sta.station.state())
+                              << ", status " << sta.station.status << ", farewell " << sta.station.deauth
+                              << (isAuthorized(sta) ? ", for the driver it is" : "");
                 return;
             }
-            if (!guest.station.joined())
-                guest.station.join(guest.network, kJoinAttemptMs);
+            if (!sta.station.joined())
+                sta.station.join(sta.network, kJoinAttemptMs);
         }
     }
 
@@ -200,58 +200,58 @@ class RandomScenario : public Testbed {
   private:
     // True: the station's record in the firmware is connected with QoS, has an open port, and has all block-ack
     // sessions that the station has.
-    bool chipServesStation(const ScenarioStation &guest)
+    bool chipServesStation(const ScenarioStation &sta)
     {
         constexpr u8 port_open = 2;
         const auto &stations = chip().state.stations;
         const auto known = std::find_if(stations.begin(), stations.end(), [&](const chip::Station &station) {
-            return station.known && station.address == guest.station.address();
+            return station.known && station.address == sta.station.address();
         });
         if (known == stations.end() || !known->connected || !known->qos)
             return false;
         const chip::Asked::Peer &asked = chip().firmware->asked.stations[std::size_t(known - stations.begin())];
         bool all = asked.state == port_open;
-        for (const auto &[tid, agreement] : guest.station.granted)
+        for (const auto &[tid, agreement] : sta.station.granted)
             all &= agreement.status || asked.received_ba.at(tid);
-        for (const auto &[tid, window] : guest.station.accepted)
+        for (const auto &[tid, window] : sta.station.accepted)
             all &= asked.sent_ba.at(tid) != 0;
         return all;
     }
 
     u64 now() { return chip().now() / 1000; }
 
-    bool isAuthorized(const ScenarioStation &guest)
+    bool isAuthorized(const ScenarioStation &sta)
     {
         VSMP_ADAPTER *of = VsmpOsGetNetDevPriv(kernel.device("vn0"));
-        const MAC_TABLE_ENTRY *entry = MacTableLookup(of, guest.station.address().data());
+        const MAC_TABLE_ENTRY *entry = MacTableLookup(of, sta.station.address().data());
         return entry && entry->Sst == SST_ASSOC && may_pass_port(of->MacTab.tr_entry[entry->wcid], false);
     }
 
     // True: unicast frames pass in both directions, and a group frame arrives. Single frames may be lost to the fault.
     // Fails the test if an authorized station has no data for too long.
-    bool testDataExchange(ScenarioStation &guest)
+    bool testDataExchange(ScenarioStation &sta)
     {
-        Stack lan = stack(guest.device);
+        Stack lan = stack(sta.device);
         bool down = false, up = false, group = false;
         const u64 start = now();
         u64 since = start; // since when the station is authorized and has no data
         while (now() - since < kSilence && now() - start < 2 * kSilence) {
-            if (!guest.station.joined() || chip().gone())
+            if (!sta.station.joined() || chip().gone())
                 return false;
-            if (!isAuthorized(guest)) // the last message of a handshake was lost, and is sent again
+            if (!isAuthorized(sta)) // the last message of a handshake was lost, and is sent again
                 since = now();
             said++;
             const std::string text = std::to_string(said) + std::string(said % 2 ? 10 : 900, '.');
             const auto receivedMessages = [&](const Texts &texts, const std::string &what) {
                 return std::find(texts.begin(), texts.end(), what) != texts.end();
             };
-            guest.station.behaviour.fragment_above = said % 4 == 1 ? 300 : 0;
+            sta.station.behaviour.fragment_above = said % 4 == 1 ? 300 : 0;
             lan.receivedMessages();
-            guest.station.receivedMessages();
-            guest.station.sendMessage(lan.address(), text);
-            lan.send(guest.station.address(), text);
+            sta.station.receivedMessages();
+            sta.station.sendMessage(lan.address(), text);
+            lan.send(sta.station.address(), text);
             lan.send(air::BROADCAST_ADDRESS, text + "all");
-            const Texts of_station = guest.station.receivedMessages();
+            const Texts of_station = sta.station.receivedMessages();
             up |= receivedMessages(lan.receivedMessages(), text);
             down |= receivedMessages(of_station, text);
             group |= receivedMessages(of_station, text + "all");
@@ -260,7 +260,7 @@ class RandomScenario : public Testbed {
             wait(20);
         }
         if (now() - since >= kSilence)
-            ADD_FAILURE() << guest.station.name() << " is in, but " << (up ? "" : "mute ") << (down ? "" : "deaf ")
+            ADD_FAILURE() << sta.station.name() << " is in, but " << (up ? "" : "mute ") << (down ? "" : "deaf ")
                           << (group ? "" : "deaf to groups");
         return false;
     }

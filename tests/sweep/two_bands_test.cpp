@@ -37,7 +37,7 @@ const std::set<std::string> kCardWideCommands = {
 };
 
 struct TwoBandTestbed : Testbed {
-    explicit TwoBandTestbed(u64 open_ones)
+    explicit TwoBandTestbed(u64 up_bss_mask)
         : Testbed(
               "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\n"
               "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nApCliEnable=1;1\nApCliSsid=low;"
@@ -46,7 +46,7 @@ struct TwoBandTestbed : Testbed {
         for (const char *device : kDevices)
             EXPECT_EQ(0, open(device));
         for (u32 i = NETWORKS; i-- > 0;)
-            if (!(open_ones >> i & 1)) {
+            if (!(up_bss_mask >> i & 1)) {
                 EXPECT_EQ(0, close(kDevices[i]));
             }
         for (const char *link : {"apcli0", "apcli1"})
@@ -96,9 +96,9 @@ struct TwoBandTestbed : Testbed {
 
 void expectCommandsKeepOtherBand(u64 moment)
 {
-    const u64 open_ones = 1 + (moment - 1) % kBssCombinations;
+    const u64 up_bss_mask = 1 + (moment - 1) % kBssCombinations;
     const std::string value = kValues[(moment - 1) / kBssCombinations];
-    TwoBandTestbed testbed(open_ones);
+    TwoBandTestbed testbed(up_bss_mask);
     std::set<std::string> commands_with_side_effects;
     for (const COMMAND_FILE *file : all_command_files())
         for (const PRIV_CMD_ENTRY &row : file->set)
@@ -126,7 +126,7 @@ void expectCommandsKeepOtherBand(u64 moment)
                 testbed.restartBand(!band);
                 compare(", and a restart");
             }
-    EXPECT_EQ(std::set<std::string>{}, commands_with_side_effects) << "open: " << open_ones << ", value " << value;
+    EXPECT_EQ(std::set<std::string>{}, commands_with_side_effects) << "open: " << up_bss_mask << ", value " << value;
     testbed.qchip.firmware->refusals.clear();
     testbed.air.watcher.violations.clear();
 }

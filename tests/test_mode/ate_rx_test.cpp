@@ -45,7 +45,7 @@ TEST_F(AteRx, CountsFramesAndMeasuresRssi)
                       .frequency = 0x800,
                       .snr = 120,
                       .group = 5,
-                      .for_several = true});
+                      .is_mu_mimo = true});
     receiveFrames(1, {.dbm = {-48, -42, -60, -70}});
     EXPECT_EQ(3u, stat.RxCount[0]);
     EXPECT_EQ(std::tuple(-48, -40, -48), std::tuple(stat.LastRssi[0], stat.MaxRssi[0], stat.MinRssi[0]));

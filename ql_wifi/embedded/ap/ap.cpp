@@ -362,7 +362,7 @@ static void disconnect_client_links(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         if (has_phy_mode_on_band(link.wdev, rf) && link.Enable)
-            const ScopedLinkDisconnect it_joins_again(pAd, link);
+            const ScopedLinkDisconnect link_disconnect(pAd, link);
     }
 }
 

@@ -205,18 +205,18 @@ u32 SecAuthModeNewToOld(u32 auth_mode)
     return row ? row->old_number : 0;
 }
 
-u32 SecAuthModeOldToNew(u32 old_mode)
+u32 SecAuthModeOldToNew(u32 mode_without_ht)
 {
     for (const MODE_NAME &row : kAuthNames)
-        if (row.old_number == old_mode)
+        if (row.old_number == mode_without_ht)
             return row.bits;
     return 0;
 }
 
-u32 SecEncryModeOldToNew(u32 old_mode)
+u32 SecEncryModeOldToNew(u32 mode_without_ht)
 {
     for (const MODE_NAME &row : kCipherNames)
-        if (row.old_number == old_mode && old_mode != NO_OLD_NUMBER)
+        if (row.old_number == mode_without_ht && mode_without_ht != NO_OLD_NUMBER)
             return row.bits;
     return 0;
 }

@@ -29,7 +29,7 @@ bool is_sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 // --- ICV errors, also those caused by an HT control field ---------------------------------------------------------
 bool needs_aad_om_detection(const MAC_TABLE_ENTRY *entry)
 {
-    return entry && can_associate(entry->EntryType) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
+    return entry && is_peer_type(entry->EntryType) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
 }
 
 // False: the station table entry belongs to another interface than the one that received the frame. A client link and

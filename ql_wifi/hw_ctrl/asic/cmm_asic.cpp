@@ -52,7 +52,7 @@ bool needs_bf_record(const MAC_TABLE_ENTRY *entry, u32 features)
 {
     if (!(features & STA_REC_BF) || !entry || entry->EntryType == ENTRY_TYPE_FREE)
         return false;
-    const bool beamformee = can_associate(entry->EntryType) || entry->EntryType & 0x2;
+    const bool beamformee = is_peer_type(entry->EntryType) || entry->EntryType & 0x2;
     return beamformee && HcIsBfCapSupport(entry->wdev) == 1;
 }
 

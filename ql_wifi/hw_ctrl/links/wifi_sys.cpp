@@ -263,7 +263,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         req.StaRec = make_station_record(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
         WifiSysDelStaRec(pAd, &tr);
     }
-    req.SkipTxBurst = can_associate(entry->EntryType); // the interface's other stations keep their TX burst
+    req.SkipTxBurst = is_peer_type(entry->EntryType); // the interface's other stations keep their TX burst
     end_or_delay_station_record(pAd, entry, req);
     CheckBMCPortSecured(pAd, entry, FALSE);
 }

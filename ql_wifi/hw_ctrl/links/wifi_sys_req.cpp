@@ -86,7 +86,7 @@ void disconnect_refused_station(VSMP_ADAPTER *pAd, u8 wcid)
         if (link.bValid && link.wdev.bss_info_argument.BcMcWlanIdx == wcid)
             wcid = link.RootWcid;
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
-    if (!entry || !can_associate(entry->EntryType) || entry->Leaving)
+    if (!entry || !is_peer_type(entry->EntryType) || entry->Leaving)
         return;
     u8 addr[ADDR_LEN]; // close_port_and_queue_disconnect() acts only if the WCID still belongs to this address
     os_move_mem(addr, entry->Addr, ADDR_LEN);

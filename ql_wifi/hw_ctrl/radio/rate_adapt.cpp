@@ -122,7 +122,7 @@ bool needs_rate_switching(const MAC_TABLE_ENTRY &entry)
 {
     if (entry.EntryType == ENTRY_TYPE_FREE || !entry.wdev || !entry.wdev->bAutoTxRateSwitch)
         return false;
-    return !can_associate(entry.EntryType) || entry.Sst == SST_ASSOC;
+    return !is_peer_type(entry.EntryType) || entry.Sst == SST_ASSOC;
 }
 
 using RatePass = void(VSMP_ADAPTER *, u8 wcid);

@@ -7,7 +7,7 @@
 
 class LineWriter {
   public:
-    LineWriter(kern::File *its_file, u8 *its_failure) : file(its_file), failed(its_failure) {}
+    LineWriter(kern::File *output_file, u8 *write_failed_flag) : file(output_file), failed(write_failed_flag) {}
     ~LineWriter() { flush(); }
     LineWriter(const LineWriter &) = delete;
 

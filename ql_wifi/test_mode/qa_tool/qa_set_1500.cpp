@@ -27,7 +27,7 @@ int PQT_GetFWInfo(VSMP_ADAPTER *pAd, QaCall &qa)
 
 constexpr auto PQT_SetSTBC = set_band0_field<&ATE_BAND_INFO::Stbc>,
                PQT_SetShortGI = set_band0_field<&ATE_BAND_INFO::Sgi>;
-constexpr auto PQT_SetDPD = set_feature_enabled_on_bands<QL_ATESetDPD>;
+constexpr auto PQT_SetDPD = set_feature_enabled_on_paths<QL_ATESetDPD>;
 
 // --- carriers and tones --------------------------------------------------------------------------------------------
 int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)

@@ -16,11 +16,11 @@ int set_band0_field(VSMP_ADAPTER *pAd, QaCall &qa)
 // Switches a feature on or off. The tool calls the second parameter "band", but it selects an antenna path: 0, 1, or 2
 // for both.
 template <int (*Switch)(VSMP_ADAPTER *, u8 band, u8 on)>
-int set_feature_enabled_on_bands(VSMP_ADAPTER *pAd, QaCall &qa)
+int set_feature_enabled_on_paths(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 both = HDEV_BAND_NUM;
     const u8 on = qa.read_word_as_u8();
     const u32 band = qa.read_word();
     return band <= both ? Switch(pAd, u8(band), on) : PQT_STATUS_BAD_PARAM;
 }
-constexpr auto PQT_SetTssiOnOff = set_feature_enabled_on_bands<QL_ATESetTSSI>;
+constexpr auto PQT_SetTssiOnOff = set_feature_enabled_on_paths<QL_ATESetTSSI>;

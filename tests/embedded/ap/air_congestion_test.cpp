@@ -86,11 +86,12 @@ TEST(TxFlood, FloodOnOneBandDoesNotStopOtherBand)
     ctrl.TxTokenLowMark = CT_TOKEN_NUM - 40;
     ctrl.TxTokenHighMark = CT_TOKEN_NUM - 30;
     testbed.qchip.data->air_us = 1000;
-    const Bytes film = buildEthernetFrame(tv.address(), testbed.stack("vn1").address(), TEST_ETHERTYPE, Bytes(1400));
+    const Bytes multicast_stream =
+        buildEthernetFrame(tv.address(), testbed.stack("vn1").address(), TEST_ETHERTYPE, Bytes(1400));
     const Stack lan = testbed.stack("vn0");
     for (u32 ms = 0; ms < 500; ms++) {
         for (u32 i = 0; i < 50; i++)
-            testbed.kernel.send("vn1", film);
+            testbed.kernel.send("vn1", multicast_stream);
         if (ms % 10 == 0)
             testbed.kernel.send("vn0", buildEthernetFrame(phone.address(), lan.address(), "hello"));
         testbed.kernel.run(1000);

@@ -24,14 +24,14 @@ struct TwoBandLinkTestbed : Testbed { // a BSS and a client link on each band
     }
     bool stationJoinsAndReceivesData(const std::string &name, const char *device)
     {
-        Station &guest = station("guest of " + name);
+        Station &sta = station("guest of " + name);
         if (name == "b")
-            guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
-        guest.join(name);
-        guest.receivedMessages();
-        stack(device).send(guest.address(), "down");
+            sta.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        sta.join(name);
+        sta.receivedMessages();
+        stack(device).send(sta.address(), "down");
         wait(100);
-        return guest.receivedMessages() == Texts{"down"};
+        return sta.receivedMessages() == Texts{"down"};
     }
 };
 
@@ -58,7 +58,7 @@ TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
     for (const bool closes : {false, true}) {
         TwoBandLinkTestbed testbed;
         ASSERT_TRUE(testbed.stationJoinsAndReceivesData("b", "vn1"));
-        const air::Address guest = testbed.station("guest of b").address();
+        const air::Address sta = testbed.station("guest of b").address();
         u32 in_clear = 0;
         testbed.air.tap = [&](const air::Frame &frame) {
             const auto body = frame.body();
@@ -70,8 +70,7 @@ TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
         // The scan begins on the operating channel. The test sends frames for 200 ms, so that some of them come after
         // the radio has left this channel.
         for (u32 ms = 0; ms < 200; ms++) {
-            testbed.kernel.send("vn1",
-                                air::buildEthernetFrame(ms % 2 ? guest : air::BROADCAST_ADDRESS, own, "a secret"));
+            testbed.kernel.send("vn1", air::buildEthernetFrame(ms % 2 ? sta : air::BROADCAST_ADDRESS, own, "a secret"));
             testbed.wait(1);
         }
         testbed.wait(500);

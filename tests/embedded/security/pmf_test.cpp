@@ -118,7 +118,7 @@ TEST_F(PmfStation, ForgedManagementFramesAreDropped)
                  {air::DEAUTHENTICATION, deauth, air::Cipher::Wep104},
                  {air::ACTION, delba_body},
                  {action_no_ack, delba_body}};
-    const Station &villain = testbed.station("villain");
+    const Station &attacker = testbed.station("villain");
     phone.sendAddbaRequest(3);
     testbed.wait(500);
     for (const auto &c : cases) {
@@ -126,7 +126,7 @@ TEST_F(PmfStation, ForgedManagementFramesAreDropped)
         Bytes frame = air::header(c.kind, u8(sealed ? air::PROTECTED : 0),
                                   {phone.accessPoint(), phone.address(), phone.accessPoint()}, 0x10);
         air::add(frame, c.body);
-        testbed.air.send(villain, {.bytes = frame, .channel = phone.channel(), .key = {c.cipher, 0, Bytes(13)}});
+        testbed.air.send(attacker, {.bytes = frame, .channel = phone.channel(), .key = {c.cipher, 0, Bytes(13)}});
         testbed.wait(10);
         EXPECT_TRUE(testbed.kernel.logged("[PMF]PMF_PerformRxFrameAction: ERROR FRAME, FC->SubType=" +
                                           std::to_string(c.kind >> 4)));

@@ -8,13 +8,13 @@ using namespace air;
 
 namespace {
 
-bool deliversUnicastAndBroadcast(Testbed &testbed, Station &guest)
+bool deliversUnicastAndBroadcast(Testbed &testbed, Station &sta)
 {
-    guest.receivedMessages();
-    testbed.stack("vn0").send(guest.address(), "one");
+    sta.receivedMessages();
+    testbed.stack("vn0").send(sta.address(), "one");
     testbed.stack("vn0").send(BROADCAST_ADDRESS, "all");
     testbed.wait(500);
-    return guest.receivedMessages() == Texts{"one", "all"};
+    return sta.receivedMessages() == Texts{"one", "all"};
 }
 
 } // namespace
@@ -26,9 +26,9 @@ TEST(WepKey, NewBssKeyAppliesAfterRestart)
     ASSERT_EQ(0, testbed.open("vn0"));
     ASSERT_EQ(0, testbed.set("vn0", "Key1=fghij"));
     const auto served = [&](const char *with) {
-        Station &guest = testbed.station(with);
-        guest.behaviour.wep_key = Bytes(with, with + 5);
-        return guest.join("ci") && deliversUnicastAndBroadcast(testbed, guest);
+        Station &sta = testbed.station(with);
+        sta.behaviour.wep_key = Bytes(with, with + 5);
+        return sta.join("ci") && deliversUnicastAndBroadcast(testbed, sta);
     };
     EXPECT_TRUE(served("abcde")) << "until the network starts anew";
     EXPECT_EQ(0, testbed.set("vn0", "SSID=ci"));

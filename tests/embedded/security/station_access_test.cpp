@@ -136,15 +136,15 @@ struct Dot1xTestbed : Testbed {
 TEST(Dot1x, ForgedEapolOfSecuredStationDoesNotReachDaemon)
 {
     Dot1xTestbed testbed;
-    Station &villain = testbed.station("villain");
-    villain.tuneTo(testbed.phone.channel());
+    Station &attacker = testbed.station("villain");
+    attacker.tuneTo(testbed.phone.channel());
     u8 number = 0;
     const auto arrives = [&](const char *eapol) {
         testbed.lan.takeReceivedFrames();
         const Bytes header =
             air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()},
                         u16(++number << 8 | 0x10));
-        villain.sendRawFrame(header + parseHex("AAAA03000000888E") + parseHex(eapol));
+        attacker.sendRawFrame(header + parseHex("AAAA03000000888E") + parseHex(eapol));
         testbed.wait(3);
         return testbed.lan.takeReceivedFrames().size();
     };
@@ -172,9 +172,9 @@ TEST(StationAccess, BridgeLearnsNoAddressBeforeHandshake)
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     const Address printer{0x00, 0x0C, 1, 2, 3, 4};
-    Station villain{testbed.air, "villain", printer};
-    villain.supplicant = std::make_unique<Passphrase>("no idea");
-    villain.startJoin("ci");
+    Station attacker{testbed.air, "villain", printer};
+    attacker.supplicant = std::make_unique<Passphrase>("no idea");
+    attacker.startJoin("ci");
     testbed.wait(1000);
     for (const Bytes &frame : testbed.stack("vn0").takeReceivedFrames())
         EXPECT_FALSE(std::equal(printer.begin(), printer.end(), &frame[6]));
@@ -192,13 +192,13 @@ TEST(Dot1x, StationIsDeauthenticatedAfterForgedAssociation)
     };
     ASSERT_TRUE(testbed.daemon.authenticateStation(testbed.phone, "ci"));
     testbed.air.tap = nullptr;
-    Station &villain = testbed.station("villain");
-    villain.tuneTo(testbed.phone.channel());
-    villain.sendRawFrame(request);
+    Station &attacker = testbed.station("villain");
+    attacker.tuneTo(testbed.phone.channel());
+    attacker.sendRawFrame(request);
     testbed.wait(500);
     const Bytes header =
         air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()});
-    villain.sendRawFrame(header + parseHex("AAAA03000000888E 01010000"));
+    attacker.sendRawFrame(header + parseHex("AAAA03000000888E 01010000"));
     testbed.wait(10);
     testbed.phone.sendMessage(testbed.lan.address(), "hello?");
     testbed.wait(50);
@@ -261,13 +261,13 @@ TEST(StationAccess, MicFailureReportWithoutTkipIsIgnored)
 {
     Testbed testbed("SSID1=ci\nSSID2=guests\nBssidNum=2\nWPAPSK1=open sesame\nWPAPSK2=for guests\n"
                     "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n");
-    Station &phone = testbed.station("phone"), &guest = testbed.station("guest");
+    Station &phone = testbed.station("phone"), &sta = testbed.station("guest");
     phone.supplicant = std::make_unique<Passphrase>("open sesame");
-    guest.supplicant = std::make_unique<Passphrase>("for guests");
+    sta.supplicant = std::make_unique<Passphrase>("for guests");
     ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
-    ASSERT_TRUE(phone.join("ci") && guest.join("guests"));
+    ASSERT_TRUE(phone.join("ci") && sta.join("guests"));
     for (u32 i = 0; i < 2; i++) {
-        static_cast<Passphrase &>(*guest.supplicant).reportMicFailure(guest);
+        static_cast<Passphrase &>(*sta.supplicant).reportMicFailure(sta);
         testbed.wait(20);
     }
     EXPECT_TRUE(phone.joined());
@@ -316,11 +316,11 @@ TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
         Testbed testbed(c.profile);
         ASSERT_EQ(0, testbed.open("vn0"));
         Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
-        for (Station *guest : {&phone, &laptop}) {
+        for (Station *sta : {&phone, &laptop}) {
             if (c.wpa)
-                guest->supplicant = std::make_unique<Passphrase>("open sesame");
+                sta->supplicant = std::make_unique<Passphrase>("open sesame");
             else
-                guest->behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
+                sta->behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
         }
         ASSERT_TRUE(phone.join("ci"));
         bool has_left = false;
@@ -575,15 +575,15 @@ TEST(StationAccess, Message1HasNoPmkidOfThePassphrase)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
     ASSERT_EQ(0, testbed.open("vn0"));
-    Station &villain = testbed.station("villain");
+    Station &attacker = testbed.station("villain");
     auto clueless = std::make_unique<Passphrase>("no idea");
     clueless->quirks.silent_from = 2;
     const Passphrase &his = *clueless;
-    villain.supplicant = std::move(clueless);
-    villain.startJoin("ci");
+    attacker.supplicant = std::move(clueless);
+    attacker.startJoin("ci");
     testbed.wait(1500);
     ASSERT_FALSE(his.receivedMessages.empty());
-    EXPECT_NE(
-        air::derivePmkid(air::derivePmk("open sesame", "ci"), testbed.stack("vn0").address(), villain.address(), false),
-        his.pmkid);
+    EXPECT_NE(air::derivePmkid(air::derivePmk("open sesame", "ci"), testbed.stack("vn0").address(), attacker.address(),
+                               false),
+              his.pmkid);
 }

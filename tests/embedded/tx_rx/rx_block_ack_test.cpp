@@ -178,14 +178,14 @@ TEST(RxBlockAck, RepeatedAddbaRequestDelaysNoFrames)
 // session has begun or ended.
 TEST(RxBlockAck, DuplicateAtSessionStartOrEndIsDropped)
 {
-    for (const bool agreed : {false, true})
+    for (const bool has_ba_session : {false, true})
         for (const bool ends : {false, true}) {
             LossyTestbed testbed(1);
             Station &phone = testbed.station("phone");
             ASSERT_TRUE(phone.join("ci"));
             Stack lan = testbed.stack("vn0");
             lan.receivedMessages();
-            if (agreed)
+            if (has_ba_session)
                 LossyTestbed::openBaSession(testbed, phone, 0);
             phone.sendMessage(lan.address(), "one");
             air::Frame last;
@@ -197,7 +197,7 @@ TEST(RxBlockAck, DuplicateAtSessionStartOrEndIsDropped)
             testbed.wait(20);
             testbed.air.send(phone, last);
             phone.sendMessage(lan.address(), "three");
-            EXPECT_EQ((Texts{"one", "two", "three"}), lan.receivedMessages()) << agreed << ends;
+            EXPECT_EQ((Texts{"one", "two", "three"}), lan.receivedMessages()) << has_ba_session << ends;
         }
 }
 

@@ -142,36 +142,36 @@ enum class RxPathChoice { Fast, Slow, Both };
 
 RxResult receiveRandomFrames(u32 seed, const Network &network, RxPathChoice way)
 {
-    FastPathTestbed street(seed, network);
+    FastPathTestbed testbed(seed, network);
     DebugLevel = LOG_TRACE;
-    street.kernel.log.clear();
+    testbed.kernel.log.clear();
     for (u32 count = 0; count < 600; count++) {
         // While a client link is up, the frames of all interfaces take the slow path.
-        street.pAd->ApCfg.ApCliUpCount = way == RxPathChoice::Both ? count / 7 % 2 : way == RxPathChoice::Slow;
-        EXPECT_NE(street.pAd->ApCfg.ApCliUpCount, is_rx_fast_path_on(street.pAd));
+        testbed.pAd->ApCfg.ApCliUpCount = way == RxPathChoice::Both ? count / 7 % 2 : way == RxPathChoice::Slow;
+        EXPECT_NE(testbed.pAd->ApCfg.ApCliUpCount, is_rx_fast_path_on(testbed.pAd));
         // as during TKIP countermeasures: no station may join, and the driver drops data from stations
         if (count % 100 == 60)
-            street.pAd->ApCfg.CmAssocBlocked = TRUE;
+            testbed.pAd->ApCfg.CmAssocBlocked = TRUE;
         if (count % 100 == 70)
-            street.pAd->ApCfg.CmAssocBlocked = FALSE;
+            testbed.pAd->ApCfg.CmAssocBlocked = FALSE;
         if (count == 400)
-            street.phone.deauthenticate();
+            testbed.phone.deauthenticate();
         if (count == 430) {
-            EXPECT_TRUE(street.phone.join("ci"));
-            street.wait(500);
+            EXPECT_TRUE(testbed.phone.join("ci"));
+            testbed.wait(500);
         }
-        street.injectRandomFrame(count);
+        testbed.injectRandomFrame(count);
         if (count % 9 == 0)
-            street.laptop.sendMessage(street.lan.address(), "of the laptop");
-        if (street.dice() % 4 == 0) {
-            street.kernel.run(2000);
-            street.rates += street.pAd->MacTab.Content[1].LastRxRateWords[0];
+            testbed.laptop.sendMessage(testbed.lan.address(), "of the laptop");
+        if (testbed.dice() % 4 == 0) {
+            testbed.kernel.run(2000);
+            testbed.rates += testbed.pAd->MacTab.Content[1].LastRxRateWords[0];
         }
     }
-    street.wait(500);
-    street.pAd->ApCfg.ApCliUpCount = 0;
-    street.air.watcher.violations.clear();
-    return street.collectRxResult();
+    testbed.wait(500);
+    testbed.pAd->ApCfg.ApCliUpCount = 0;
+    testbed.air.watcher.violations.clear();
+    return testbed.collectRxResult();
 }
 
 } // namespace

@@ -161,16 +161,16 @@ TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
 TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
 {
     using Kind = std::array<u8, 4>; // EtherType, and the first two bytes behind it
-    constexpr Kind file{0x08, 0x00, 0x45, 0}, film{0x08, 0x00, 0x45, 0xA0}, log_in{0x88, 0x8E, 2, 2};
+    constexpr Kind file{0x08, 0x00, 0x45, 0}, multicast_stream{0x08, 0x00, 0x45, 0xA0}, log_in{0x88, 0x8E, 2, 2};
     const struct {
         const char *what;
         bool of_stack;
         Kind much, little;
     } cases[] = {{"a download", true, file, file},
-                 {"a film", true, film, film},
+                 {"a film", true, multicast_stream, multicast_stream},
                  {"somebody's backup", false, file, file},
-                 {"somebody's film", false, film, film},
-                 {"somebody who calls it a log-in", false, log_in, film}};
+                 {"somebody's film", false, multicast_stream, multicast_stream},
+                 {"somebody who calls it a log-in", false, log_in, multicast_stream}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         OverloadTestbed testbed(1, "");
@@ -280,14 +280,14 @@ TEST(TxOverload, RepliesToUnassociatedDevicesDelayNoStation)
 {
     for (const u8 kind : {air::PROBE_REQUEST, air::QOS_DATA}) {
         OverloadTestbed testbed(1, "");
-        Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+        Station &phone = testbed.station("phone"), &foreign_sta = testbed.station("stranger");
         ASSERT_TRUE(phone.join("ci"));
         phone.receivedMessages();
-        stranger.tuneTo(phone.channel());
+        foreign_sta.tuneTo(phone.channel());
         testbed.qchip.data->air_us = 1000, testbed.qchip.data->max_frames_at_once = 1;
         for (u32 i = 0; i < 500; i++) {
-            stranger.sendRawFrame(frameThatNeedsAReply(
-                kind, kind == air::QOS_DATA ? phone.accessPoint() : air::BROADCAST_ADDRESS, stranger.address()));
+            foreign_sta.sendRawFrame(frameThatNeedsAReply(
+                kind, kind == air::QOS_DATA ? phone.accessPoint() : air::BROADCAST_ADDRESS, foreign_sta.address()));
             testbed.kernel.run(200);
         }
         testbed.kernel.send("vn0",

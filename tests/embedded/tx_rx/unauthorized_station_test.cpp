@@ -54,9 +54,9 @@ TEST(UnauthorizedStation, EapolIsNotForwardedToTheWire)
         Testbed testbed(uses_8021x ? "SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" : kHome);
         ASSERT_EQ(0, testbed.open("vn0"));
         Stack lan = testbed.stack("vn0");
-        UnauthorizedStation villain(testbed, ROUTER, uses_8021x);
+        UnauthorizedStation attacker(testbed, ROUTER, uses_8021x);
         lan.takeReceivedFrames();
-        villain.station.sendRawFrame(dataFrame(TO_DS, lan.address(), ROUTER, PRINTER, "AAAA03000000888E 01010000"));
+        attacker.station.sendRawFrame(dataFrame(TO_DS, lan.address(), ROUTER, PRINTER, "AAAA03000000888E 01010000"));
         testbed.wait(5);
         EXPECT_EQ(0u, lan.takeReceivedFrames().size()) << uses_8021x;
     }
@@ -68,7 +68,7 @@ TEST(UnauthorizedStation, FramesForAWiredHostAreNotDiverted)
     ASSERT_EQ(0, testbed.open("vn0"));
     Station &phone = joinPhoneWithPassphrase(testbed);
     phone.sendMessage(ROUTER, "before");
-    const UnauthorizedStation villain(testbed, ROUTER);
+    const UnauthorizedStation attacker(testbed, ROUTER);
     phone.sendMessage(ROUTER, "meanwhile");
     EXPECT_EQ((Texts{"before", "meanwhile"}), testbed.stack("vn0").receivedMessages());
 }
@@ -79,12 +79,12 @@ TEST(UnauthorizedStation, FragmentsOfOtherStationsAreNotLost)
     ASSERT_EQ(0, testbed.open("vn0"));
     Stack lan = testbed.stack("vn0");
     Station &phone = joinPhoneWithPassphrase(testbed);
-    UnauthorizedStation villain(testbed, {2, 0, 0, 0, 7, 7});
+    UnauthorizedStation attacker(testbed, {2, 0, 0, 0, 7, 7});
     phone.behaviour.fragment_above = 200;
     testbed.air.tap = [&](const Frame &frame) {
         if (frame.address(2) == phone.address() && frame.carriesData())
-            villain.station.sendRawFrame(dataFrame(TO_DS | MORE_FRAGMENTS, lan.address(), villain.station.address(),
-                                                   lan.address(), "0102030405060708", 77));
+            attacker.station.sendRawFrame(dataFrame(TO_DS | MORE_FRAGMENTS, lan.address(), attacker.station.address(),
+                                                    lan.address(), "0102030405060708", 77));
     };
     const std::string text(700, 'x');
     phone.sendMessage(lan.address(), text);

@@ -13,17 +13,17 @@ TEST(LogLimit, RepeatedForgedDeauthsDoNotFloodTheLog)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
     ASSERT_EQ(0, testbed.open("vn0"));
-    Station &phone = testbed.station("phone"), &villain = testbed.station("villain");
+    Station &phone = testbed.station("phone"), &attacker = testbed.station("villain");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     ASSERT_TRUE(phone.join("ci"));
-    villain.tuneTo(phone.channel());
+    attacker.tuneTo(phone.channel());
     const auto lines_of_a_second = [&] {
         const std::size_t before = testbed.kernel.log.size();
         for (u32 i = 0; i < 500; i++) {
             air::Bytes deauth =
                 air::header(air::DEAUTHENTICATION, 0, {phone.accessPoint(), phone.address(), phone.accessPoint()});
             air::add16(deauth, 3);
-            villain.sendRawFrame(deauth);
+            attacker.sendRawFrame(deauth);
             testbed.wait(2);
         }
         return testbed.kernel.log.size() - before;

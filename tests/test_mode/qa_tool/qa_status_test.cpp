@@ -63,7 +63,7 @@ TEST(QaCommand, ReportsErrorIfFirmwareRefuses)
 
 TEST(QaCommand, RejectsInvalidLengthOrBand)
 {
-    const std::vector<InvalidRequest> misfits = {
+    const std::vector<InvalidRequest> invalid_requests = {
         {0x1524, {32, 40, 1, 1}, 45},
         {0x1545, {}, 33},
         {0x1546, {}, 25},
@@ -105,12 +105,13 @@ TEST(QaCommand, RejectsInvalidLengthOrBand)
     };
     QaToolTestbed line;
     ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
-    for (const InvalidRequest &misfit : misfits) {
+    for (const InvalidRequest &invalid_request : invalid_requests) {
         const u64 commands_with_reply = line.qchip.firmware->commands_with_reply;
-        const QaTool::Answer answer = line.tool.send(misfit.id, toBigEndianBytes(misfit.parameters), misfit.length);
-        EXPECT_EQ(2, answer.status) << std::hex << misfit.id;
+        const QaTool::Answer answer =
+            line.tool.send(invalid_request.id, toBigEndianBytes(invalid_request.parameters), invalid_request.length);
+        EXPECT_EQ(2, answer.status) << std::hex << invalid_request.id;
         EXPECT_EQ(0u, answer.values.size());
-        EXPECT_EQ(commands_with_reply, line.qchip.firmware->commands_with_reply) << std::hex << misfit.id;
+        EXPECT_EQ(commands_with_reply, line.qchip.firmware->commands_with_reply) << std::hex << invalid_request.id;
     }
     for (const u32 index : {1, 2, 3, 4, 5, 6})
         EXPECT_EQ(2, line.tool.sendRequest(0x1600, {index, 2, 2}).status) << index;

@@ -182,7 +182,7 @@ static int stop_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 
 static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    enum : s32 { OFF = 0, PIECE_BY_PIECE = 2, BY_ITSELF = 3 };
+    enum : s32 { OFF = 0, BY_PARTIAL_SCAN = 2, WITH_RESCAN = 3 };
     APCLI_ENTRY &link = *link_of_request(pAd);
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const s32 kind = parse_number(text);
@@ -197,16 +197,16 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     set_link_enabled(pAd, link, false);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = TRUE;
     link.CandidateTab.Nr = link.BwAdjustCnt = 0;
-    link.AutoConnectMode = kind == BY_ITSELF;
+    link.AutoConnectMode = kind == WITH_RESCAN;
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_AutoConnect_Proc::(Len=%d,Ssid=%s)\n", link.ifIndex,
         link.WantedSsidLen, SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
-    partial.bScanning = kind == PIECE_BY_PIECE;
-    if (kind == PIECE_BY_PIECE)
+    partial.bScanning = kind == BY_PARTIAL_SCAN;
+    if (kind == BY_PARTIAL_SCAN)
         partial.pwdev = &link.wdev;
     // A link can't scan while it is closed or its radio is off. Its partial scan would never end, and the driver would
     // refuse the scans of all other interfaces.
-    const bool begins = kind == PIECE_BY_PIECE ? !IsHcRadioCurStatOffByWdev(&link.wdev)
-                                               : ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_ACTIVE, FALSE, &link.wdev);
+    const bool begins = kind == BY_PARTIAL_SCAN ? !IsHcRadioCurStatOffByWdev(&link.wdev)
+                                                : ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_ACTIVE, FALSE, &link.wdev);
     link.ScanPending = begins;
     if (begins)
         return TRUE;

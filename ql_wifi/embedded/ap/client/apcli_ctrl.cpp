@@ -137,9 +137,9 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
 // passphrase from each station.
 bool has_failed_handshake(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
-    const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
+    const bool was_disconnected_by_ap = reason == APCLI_LINKDOWN_RECV_DEASSOC,
                took_too_long = who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG;
-    return who.conn->bValid && !has_open_port(pAd, *who.conn) && (is_sent_away || took_too_long);
+    return who.conn->bValid && !has_open_port(pAd, *who.conn) && (was_disconnected_by_ap || took_too_long);
 }
 
 // Ends a repeater client in any state, and queues a request that frees its slot.

@@ -143,7 +143,7 @@ int query_card_statistics(const INFO_REQUEST &r)
 int query_bss_statistics(const INFO_REQUEST &r)
 {
     const NET_COUNTERS &c = r.bss->counters;
-    const GROUP_FRAME_COUNTERS &cast = r.bss->cast;
+    const GROUP_AND_DROP_COUNTERS &cast = r.bss->cast;
     const auto to_one = [](u32 all, u64 multicast, u64 broadcast) { return all - u32(multicast + broadcast); };
     const u32 record[14] = {c.TxCount,
                             c.RxCount,

@@ -33,7 +33,7 @@ namespace {
 u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0; }
 
 // --- associated stations ---------------------------------------------------------------------------------------------
-bool is_associated(const MAC_TABLE_ENTRY &entry) { return entry.Sst == SST_ASSOC && can_associate(entry.EntryType); }
+bool is_associated(const MAC_TABLE_ENTRY &entry) { return entry.Sst == SST_ASSOC && is_peer_type(entry.EntryType); }
 
 bool add_station_row(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)
 {

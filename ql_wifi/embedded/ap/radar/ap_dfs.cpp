@@ -448,7 +448,7 @@ void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *pAd)
 
 static bool is_associated_on_5g(const MAC_TABLE_ENTRY &entry)
 {
-    return entry.Sst == SST_ASSOC && entry.wdev && is_5g_channel(entry.wdev->channel) && can_associate(entry.EntryType);
+    return entry.Sst == SST_ASSOC && entry.wdev && is_5g_channel(entry.wdev->channel) && is_peer_type(entry.EntryType);
 }
 
 static void adapt_detectors_to_throughput(VSMP_ADAPTER *pAd, u32 mbps)

@@ -81,8 +81,8 @@ static const u8 *find_new_source_address(VSMP_ADAPTER *pAd, u32 if_index)
     const u32 client = if_index - MAT_REPEATER_CLIENT;
     if (if_index < MAT_REPEATER_CLIENT || client >= MAX_REPT_CLI_NUM || !pAd->pRepeaterCliPool)
         return nullptr;
-    const bool has_its_own = pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST;
-    return has_its_own ? nullptr : pAd->pRepeaterCliPool[client].FakeMac;
+    const bool uses_host_address = pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST;
+    return uses_host_address ? nullptr : pAd->pRepeaterCliPool[client].FakeMac;
 }
 
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 if_index)

@@ -296,12 +296,12 @@ static void rebuild_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 bool must_avoid_40mhz_for_station(const VSMP_ADAPTER *pAd)
 {
-    const auto suffers = [](const MAC_TABLE_ENTRY &entry) {
+    const auto forbids_40mhz_on_2g = [](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.FortyMhzIntolerant && entry.wdev &&
                !is_5g_channel(entry.wdev->channel);
     };
     return pAd->CommonCfg.bBssCoexEnable && pAd->MacTab.fAnyStaFortyIntolerant &&
-           std::ranges::any_of(pAd->MacTab.Content, suffers);
+           std::ranges::any_of(pAd->MacTab.Content, forbids_40mhz_on_2g);
 }
 
 // True: a neighbouring BSS or a station does not tolerate 40 MHz, or the channel is too busy for 40 MHz.

@@ -223,7 +223,7 @@ int Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
                  "RxBytes", "TP(Tx)", "TP(Rx)");
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (entry.Sst == SST_ASSOC && can_associate(entry.EntryType))
+        if (entry.Sst == SST_ASSOC && is_peer_type(entry.EntryType))
             print_and_save_station_traffic(pAd, entry);
     }
     return TRUE;

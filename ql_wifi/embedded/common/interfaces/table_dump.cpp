@@ -86,7 +86,7 @@ static int Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         const u32 type = entry.EntryType;
-        if (type == ENTRY_TYPE_FREE || (can_associate(type) && entry.Sst != SST_ASSOC))
+        if (type == ENTRY_TYPE_FREE || (is_peer_type(type) && entry.Sst != SST_ASSOC))
             continue;
         PRINT_ALWAYS("%pMU (Aid = %d) (%s) -\n", entry.Addr, entry.Aid, entry_type_name(type));
         print_ba_sessions(pAd, entry);

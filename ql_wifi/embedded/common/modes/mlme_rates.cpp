@@ -269,7 +269,7 @@ void MlmeSetTxPreamble(VSMP_ADAPTER *pAd, u8 use_short)
 // --- fixed modes of an interface -------------------------------------------------------------------------------------
 u8 VSMPStaFixedTxMode(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    if (!entry || !entry->wdev || !can_associate(entry->EntryType))
+    if (!entry || !entry->wdev || !is_peer_type(entry->EntryType))
         return 0;
     return desired_tx_setting(pAd, entry->wdev).FixedTxMode;
 }

@@ -39,7 +39,7 @@ static bool find_requested_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
 
 // Stores the setting even if the command can't be sent, because the next start of the card or interface sends the
 // setting again.
-template <auto Field, int (*Tell)(VSMP_ADAPTER *, u8 on, u8 band)>
+template <auto Field, int (*SendCommand)(VSMP_ADAPTER *, u8 on, u8 band)>
 static int set_band_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
     u8 band, on;
@@ -47,17 +47,17 @@ static int set_band_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, 
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, line, caller, on);
     (Field(pAd))[band] = on;
-    return Tell(pAd, on, band);
+    return SendCommand(pAd, on, band);
 }
 
-template <int (*Tell)(VSMP_ADAPTER *, u8 on)>
+template <int (*SendCommand)(VSMP_ADAPTER *, u8 on)>
 static int set_card_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
     u8 on;
     if (!parse_on_off_argument(value, caller, &on))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, line, caller, on);
-    return Tell(pAd, on);
+    return SendCommand(pAd, on);
 }
 
 static u8 *sku_enable_flags(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerSKUEn; }

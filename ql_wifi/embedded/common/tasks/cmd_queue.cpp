@@ -127,7 +127,7 @@ static int reconnect_link_after_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=%u, apcliEn=%d\n", *cmd->data, link->Enable);
     if (link->Enable != 1)
         return 0;
-    const ScopedLinkDisconnect it_joins_again(pAd, *link);
+    const ScopedLinkDisconnect link_disconnect(pAd, *link);
     // WPS holds the link back while it scans for an access point with a pushed button. This scan is over now.
     if (link->WscControl.HasLinkHold) {
         link->WscControl.HasLinkHold = FALSE;

@@ -60,7 +60,7 @@ static void update_station_tx_counters(VSMP_ADAPTER *pAd)
 {
     for (u8 wcid = 1; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (entry.EntryType == ENTRY_TYPE_FREE || (can_associate(entry.EntryType) && entry.Sst != SST_ASSOC))
+        if (entry.EntryType == ENTRY_TYPE_FREE || (is_peer_type(entry.EntryType) && entry.Sst != SST_ASSOC))
             continue;
         TX_CNT_INFO count;
         AsicTxCntUpdate(pAd, wcid, &count);

@@ -368,9 +368,9 @@ static void secure_bsss_with_same_ssid(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
         return;
     for_each_wsc_bss([&](VSMP_ADAPTER *card, WSC_CTRL *other) {
         const MBSS_ENTRY &namesake = bss_of_wsc(card, *other);
-        const bool has_own_key =
+        const bool may_have_own_key =
             !is_open_network(namesake) || awaits_response_to_m8(*other) || other->WscUpdatePortCfgTimerRunning;
-        if (other == wsc || has_own_key || namesake.SsidLen != bss.SsidLen ||
+        if (other == wsc || may_have_own_key || namesake.SsidLen != bss.SsidLen ||
             !os_equal_mem(namesake.Ssid, bss.Ssid, bss.SsidLen))
             return;
         other->WscProfile = wsc->WscProfile;

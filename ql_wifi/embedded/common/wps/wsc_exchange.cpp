@@ -188,8 +188,8 @@ bool handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Failu
     WSC_CTRL &wsc = *in.wsc;
     const u32 state = wsc.WscState;
     LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Fail from WPS AP\n");
-    const bool is_done = state >= WSC_STATE_WAIT_EAPFAIL, is_far = state >= 10 && state != WSC_STATE_RX_M2D;
-    if (!is_done && !is_far && state != WSC_STATE_READY)
+    const bool is_done = state >= WSC_STATE_WAIT_EAPFAIL, has_begun_exchange = state >= 10 && state != WSC_STATE_RX_M2D;
+    if (!is_done && !has_begun_exchange && state != WSC_STATE_READY)
         return true;
     if (!is_done)
         wsc.WscStatus = WSC_STATUS_FAIL;

@@ -104,8 +104,8 @@ void WscBuildBeaconIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selec
 
 void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selected)
 {
-    // no_buttons: all config methods except push buttons. first_methods: the config methods of WPS version 1.
-    constexpr u16 no_buttons = 0xF97F, first_methods = 0x00FF;
+    // methods_without_pbc: all config methods except push buttons. first_methods: the config methods of WPS version 1.
+    constexpr u16 methods_without_pbc = 0xF97F, first_methods = 0x00FF;
     WSC_CTRL &wsc = bss.WscControl;
     const WSC_DEV_INFO &own = wsc.RegData.SelfInfo;
     const auto fill = [&](WSC_WRITER &w, u32 longest) {
@@ -119,7 +119,7 @@ void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *se
         AppendWSCTLV(&w, WSC_ID_PRIM_DEV_TYPE, own.PriDeviceType, sizeof own.PriDeviceType);
         append_device_text(&w, WSC_ID_DEVICE_NAME, own.DeviceName, longest);
         append_number_attribute(&w, WSC_ID_CONFIG_METHODS,
-                                wsc.WscConfigMethods & (wsc.bEnableWpsV2 ? no_buttons : first_methods));
+                                wsc.WscConfigMethods & (wsc.bEnableWpsV2 ? methods_without_pbc : first_methods));
         append_band_and_version2(&w, bss, selected);
     };
     wsc.WscIEProbeResp.ValueLen = u16(write_wps_element(wsc.WscIEProbeResp.Value, wsc_if_version2(wsc), fill));

@@ -208,7 +208,7 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
                        u32 len, u8 in_clear)
 {
     WDEV *wdev = entry ? entry->wdev : nullptr;
-    if (!wdev || !can_associate(entry->EntryType))
+    if (!wdev || !is_peer_type(entry->EntryType))
         return;
     if (is_tx_paused_by_channel_switch(pAd, wdev))
         return;
@@ -319,7 +319,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     // True: the PMK does not come from the cache. After an 802.1X authentication with WPA2, this PMK is added to the
     // cache. A cached PMK is not added again: this would renew its lifetime each time, and the station would never have
     // to authenticate again.
-    const bool has_logged_in = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
+    const bool has_new_pmk = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
     stop_retry_timer(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
@@ -332,7 +332,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         VSMPSetTimer(&sec->Start2WayTimer, GROUP_HANDSHAKE_DELAY_MS);
         return true;
     }
-    if (sec->AuthMode & AKM_WPA2 && has_logged_in)
+    if (sec->AuthMode & AKM_WPA2 && has_new_pmk)
         cache_pmk(pAd, sec, entry);
     const u8 *a = entry->Addr;
     LOG(LOG_PMF, LOG_OFF, "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s, wcid=%d from %pMU\n\n",

@@ -192,11 +192,11 @@ TEST(LinkCsa, LinkReturnsToItsChannelAfterAForgedCsa)
         RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"}, from,
                               "IEEE80211H=1\nHT_BSSCoexistence=0\n");
         ASSERT_TRUE(testbed.join());
-        Station &stranger = testbed.station("stranger");
-        stranger.tuneTo(from);
+        Station &foreign_sta = testbed.station("stranger");
+        foreign_sta.tuneTo(from);
         // switches to channel 11 or 149
         const Bytes moves = from == 6 ? parseHex("25 03 00 0B 01") : parseHex("25 03 01 95 01");
-        stranger.sendRawFrame(air::makeBeacon(RootApTestbed::ROOT, "next door", from, moves));
+        foreign_sta.sendRawFrame(air::makeBeacon(RootApTestbed::ROOT, "next door", from, moves));
         testbed.wait(2000);
         EXPECT_NE(from, testbed.link.wdev.channel);
         EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));

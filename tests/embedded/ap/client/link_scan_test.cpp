@@ -17,10 +17,10 @@ const Network KNOWN{.ssid = "next door", .passphrase = SECRET};
 
 Station &prepareFrameForger(Testbed &testbed, u8 channel)
 {
-    Station &stranger = testbed.station("stranger");
-    stranger.tuneTo(channel);
+    Station &foreign_sta = testbed.station("stranger");
+    foreign_sta.tuneTo(channel);
     testbed.air.watcher.watches = false; // the card responds to forged senders, which the air watcher would report
-    return stranger;
+    return foreign_sta;
 }
 
 void openInterfaces(Testbed &testbed, std::initializer_list<const char *> devices)
@@ -311,10 +311,10 @@ TEST(LinkSecurity, StationWithASimilarAddressDoesNotEndTheLink)
 {
     Testbed testbed(RootApTestbed::profileFor(KNOWN, 36));
     RootAp root(testbed.air, {2, 0x60, 0, 0, 0, 9}, 36, KNOWN);
-    Station villain(testbed.air, "villain", {6, 0x60, 0, 0, 0, 9});
+    Station attacker(testbed.air, "villain", {6, 0x60, 0, 0, 0, 9});
     openInterfaces(testbed, {"vn0", "apcli0"});
     testbed.wait(5000);
-    ASSERT_TRUE(villain.join("ci"));
+    ASSERT_TRUE(attacker.join("ci"));
     testbed.wait(5000);
     const Address own = testbed.stack("apcli0").address();
     EXPECT_TRUE(root.client(own));
@@ -331,12 +331,12 @@ TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
         Testbed testbed(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n"
                                     "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n") +
                         key);
-        RootAp villain(testbed.air, ROOT, 36, {.ssid = "next door", .passphrase = std::string(64, '0')});
+        RootAp attacker(testbed.air, ROOT, 36, {.ssid = "next door", .passphrase = std::string(64, '0')});
         openInterfaces(testbed, {"vn0", "apcli0"});
         testbed.wait(10'000);
         testbed.stack("apcli0").send(ROOT, "a secret");
         testbed.wait(50);
-        EXPECT_EQ(Texts{}, villain.receivedMessages()) << key;
+        EXPECT_EQ(Texts{}, attacker.receivedMessages()) << key;
     }
 }
 
@@ -348,10 +348,10 @@ TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
                               "ApCliAuthMode=WEPAUTO\nApCliKey1Type=1\nApCliKey1Str=abcde\n"}) {
         Testbed testbed(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n") +
                         lines + "ApCliWPAPSK=" + SECRET + "\n");
-        RootAp stranger(testbed.air, OTHER, 36, {.ssid = "next door"});
+        RootAp foreign_sta(testbed.air, OTHER, 36, {.ssid = "next door"});
         openInterfaces(testbed, {"vn0", "apcli0"});
         testbed.wait(10'000);
-        EXPECT_FALSE(stranger.client(testbed.stack("apcli0").address())) << lines;
+        EXPECT_FALSE(foreign_sta.client(testbed.stack("apcli0").address())) << lines;
     }
 }
 
@@ -377,12 +377,12 @@ TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
 {
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Demanded});
     ASSERT_TRUE(testbed.join());
-    Station &stranger = prepareFrameForger(testbed, 36);
+    Station &foreign_sta = prepareFrameForger(testbed, 36);
     const auto deauth = [](const char *number) {
         return header(DEAUTHENTICATION, 0, {BROADCAST_ADDRESS, ROOT, ROOT}, 0x7770) + parseHex("0300 4C10 0400") +
                parseHex(number) + parseHex("0102030405060708");
     };
-    stranger.sendRawFrame(deauth("FF0000000000"));
+    foreign_sta.sendRawFrame(deauth("FF0000000000"));
     testbed.wait(50);
     EXPECT_TRUE(testbed.waitUntilLinkUp(0)) << "forged";
 
@@ -390,7 +390,7 @@ TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
     Frame real{.bytes = deauth("FF0000000000"),
                .key = {.cipher = Cipher::Bip, .id = 4, .bytes = {pmf.IGTK[0], pmf.IGTK[0] + 16}}};
     real.bytes = FrameEncryptor().protectFrame(real);
-    stranger.sendRawFrame(real.bytes);
+    foreign_sta.sendRawFrame(real.bytes);
     testbed.wait(50);
     EXPECT_FALSE(testbed.waitUntilLinkUp(0)) << "a real one";
 }
@@ -403,11 +403,11 @@ TEST(LinkSecurity, StationUnderTheRootApsAddressDoesNotPreventJoining)
     testbed.root.silent = true;
     openInterfaces(testbed, {"vn0", "apcli0"});
     testbed.wait(500);
-    Station &stranger = prepareFrameForger(testbed, 36);
+    Station &foreign_sta = prepareFrameForger(testbed, 36);
     const Address own = testbed.stack("vn0").address();
     for (const auto &[kind, body] : {std::pair{AUTHENTICATION, "000001000000"},
                                      {ASSOCIATION_REQUEST, "21040A00 0002 6369 01088C129824B048606C"}}) {
-        stranger.sendRawFrame(header(kind, 0, {own, ROOT, own}, 0x7770) + parseHex(body));
+        foreign_sta.sendRawFrame(header(kind, 0, {own, ROOT, own}, 0x7770) + parseHex(body));
         testbed.wait(20);
     }
     testbed.root.silent = false;
@@ -420,11 +420,11 @@ TEST(LinkSecurity, FloodOfForgedBeaconsDoesNotPreventJoining)
     RootApTestbed testbed(KNOWN);
     testbed.root.silent = true;
     openInterfaces(testbed, {"vn0", "apcli0"});
-    Station &stranger = prepareFrameForger(testbed, 36);
+    Station &foreign_sta = prepareFrameForger(testbed, 36);
     for (u32 i = 0; i < 2000; i++) {
         Bytes beacon = testbed.root.beacon;
         beacon[14] = beacon[20] = u8(i >> 8), beacon[15] = beacon[21] = u8(i);
-        stranger.sendRawFrame(beacon);
+        foreign_sta.sendRawFrame(beacon);
         testbed.wait(5);
     }
     testbed.wait(10'000);

@@ -15,61 +15,65 @@
 using namespace air;
 
 // Expects that the host gets an IP address, reaches other hosts by IPv4 and IPv6, and finds a PPPoE server.
-static void expectFullConnectivity(RepeaterTestbed &street, const Endpoint &host)
+static void expectFullConnectivity(RepeaterTestbed &repeater_testbed, const Endpoint &host)
 {
     SCOPED_TRACE(int(host.address[5]));
     Endpoint nobody_yet{.address = host.address};
-    const std::size_t leases = street.wire.leases.size();
+    const std::size_t leases = repeater_testbed.wire.leases.size();
     for (const u8 type : {1, 3})
-        EXPECT_TRUE(
-            street.hostGetsDhcpReply(host, buildDhcpClientFrame(nobody_yet, type, host.address[5]), type == 1 ? 2 : 5))
+        EXPECT_TRUE(repeater_testbed.hostGetsDhcpReply(host, buildDhcpClientFrame(nobody_yet, type, host.address[5]),
+                                                       type == 1 ? 2 : 5))
             << int(type);
-    EXPECT_EQ(leases + 1, street.wire.leases.size());
-    EXPECT_TRUE(street.hostGetsReplyTo(host, buildArpFrame(1, host, street.server)));
-    EXPECT_TRUE(street.hostGetsReplyTo(host, buildIcmpEcho(host, street.printer, false, Bytes(40))));
-    EXPECT_TRUE(street.hostGetsReplyTo(host, buildNeighbourSolicitation(host, street.server.ip6)));
-    EXPECT_TRUE(street.hostGetsReplyTo(host, buildIcmpv6Echo(host, street.server, false, Bytes(40))));
-    EXPECT_TRUE(street.hostGetsReplyTo(host, buildPppoeDiscovery(host, BROADCAST_ADDRESS, 0x09, 0, {{0x0101, {}}})));
+    EXPECT_EQ(leases + 1, repeater_testbed.wire.leases.size());
+    EXPECT_TRUE(repeater_testbed.hostGetsReplyTo(host, buildArpFrame(1, host, repeater_testbed.server)));
+    EXPECT_TRUE(
+        repeater_testbed.hostGetsReplyTo(host, buildIcmpEcho(host, repeater_testbed.printer, false, Bytes(40))));
+    EXPECT_TRUE(repeater_testbed.hostGetsReplyTo(host, buildNeighbourSolicitation(host, repeater_testbed.server.ip6)));
+    EXPECT_TRUE(
+        repeater_testbed.hostGetsReplyTo(host, buildIcmpv6Echo(host, repeater_testbed.server, false, Bytes(40))));
+    EXPECT_TRUE(
+        repeater_testbed.hostGetsReplyTo(host, buildPppoeDiscovery(host, BROADCAST_ADDRESS, 0x09, 0, {{0x0101, {}}})));
 }
 
 TEST(LinkAddressTranslation, EachHostReceivesItsOwnReplies)
 {
-    RepeaterTestbed street;
-    ASSERT_TRUE(street.join());
-    street.addHosts(5);
-    for (const Endpoint &host : street.hosts)
-        expectFullConnectivity(street, host);
-    street.expectRepliesForEach(street.hosts);
-    EXPECT_EQ(1u, street.root.clients.size());
+    RepeaterTestbed repeater_testbed;
+    ASSERT_TRUE(repeater_testbed.join());
+    repeater_testbed.addHosts(5);
+    for (const Endpoint &host : repeater_testbed.hosts)
+        expectFullConnectivity(repeater_testbed, host);
+    repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
+    EXPECT_EQ(1u, repeater_testbed.root.clients.size());
 }
 
 // The link sends a host's broadcast to the root access point as a unicast frame. The root access point then sends the
 // broadcast to all stations and hosts.
 TEST(LinkAddressTranslation, BroadcastAfterManyUnicastsArrives)
 {
-    RepeaterTestbed street;
-    ASSERT_TRUE(street.join());
-    street.addHosts(1);
-    street.qchip.data->hold_tokens = true;
-    const Address &host = street.hosts[0].address;
+    RepeaterTestbed repeater_testbed;
+    ASSERT_TRUE(repeater_testbed.join());
+    repeater_testbed.addHosts(1);
+    repeater_testbed.qchip.data->hold_tokens = true;
+    const Address &host = repeater_testbed.hosts[0].address;
     for (u32 i = 0; i < 300; i++)
-        street.kernel.send("apcli0", buildEthernetFrame(street.server.address, host, std::string(1400, '.')));
-    street.kernel.send("apcli0", buildEthernetFrame(BROADCAST_ADDRESS, host, "anybody there?"));
-    street.wait(100);
-    EXPECT_EQ(301u, street.server.receivedMessages().size());
-    EXPECT_EQ(Texts{"anybody there?"}, street.printer.receivedMessages());
-    street.qchip.data->hold_tokens = false;
-    street.qchip.data->scheduleSending();
+        repeater_testbed.kernel.send("apcli0",
+                                     buildEthernetFrame(repeater_testbed.server.address, host, std::string(1400, '.')));
+    repeater_testbed.kernel.send("apcli0", buildEthernetFrame(BROADCAST_ADDRESS, host, "anybody there?"));
+    repeater_testbed.wait(100);
+    EXPECT_EQ(301u, repeater_testbed.server.receivedMessages().size());
+    EXPECT_EQ(Texts{"anybody there?"}, repeater_testbed.printer.receivedMessages());
+    repeater_testbed.qchip.data->hold_tokens = false;
+    repeater_testbed.qchip.data->scheduleSending();
 }
 
 TEST(LinkAddressTranslation, OpeningTheLinkStartsAMissingMatEngine)
 {
-    RepeaterTestbed street;
-    ASSERT_EQ(0, street.open("vn0"));
-    MATEngineExit(street.pAd); // as if its allocation had failed when the card opened
-    ASSERT_TRUE(street.open("apcli0") == 0 && street.waitUntilLinkUp());
-    street.addHosts(1);
-    street.expectRepliesForEach(street.hosts);
+    RepeaterTestbed repeater_testbed;
+    ASSERT_EQ(0, repeater_testbed.open("vn0"));
+    MATEngineExit(repeater_testbed.pAd); // as if its allocation had failed when the card opened
+    ASSERT_TRUE(repeater_testbed.open("apcli0") == 0 && repeater_testbed.waitUntilLinkUp());
+    repeater_testbed.addHosts(1);
+    repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
 }
 
 // Depending on the mode, a client's address begins with the link's OUI, is the host's own address, or begins with the
@@ -90,15 +94,15 @@ TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
-        RepeaterTestbed street(std::string("MACRepeaterEn=1\n") + c.mode, c.network, c.channel);
-        ASSERT_TRUE(street.join());
-        street.addHosts(3);
-        street.sendFromEachHost();
-        EXPECT_EQ(4u, street.root.clients.size());
-        for (const Endpoint &host : street.hosts)
-            expectFullConnectivity(street, host);
-        street.expectRepliesForEach(street.hosts);
-        EXPECT_EQ(Texts{}, street.root.refused);
+        RepeaterTestbed repeater_testbed(std::string("MACRepeaterEn=1\n") + c.mode, c.network, c.channel);
+        ASSERT_TRUE(repeater_testbed.join());
+        repeater_testbed.addHosts(3);
+        repeater_testbed.sendFromEachHost();
+        EXPECT_EQ(4u, repeater_testbed.root.clients.size());
+        for (const Endpoint &host : repeater_testbed.hosts)
+            expectFullConnectivity(repeater_testbed, host);
+        repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
+        EXPECT_EQ(Texts{}, repeater_testbed.root.refused);
     }
 }
 
@@ -106,48 +110,49 @@ TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
 // server once offered the virtual machine the IP address of the host.
 TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
 {
-    RepeaterTestbed street("MACRepeaterEn=1\n");
-    ASSERT_TRUE(street.join());
-    street.addHosts(1);
-    street.sendFromEachHost();
+    RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
+    ASSERT_TRUE(repeater_testbed.join());
+    repeater_testbed.addHosts(1);
+    repeater_testbed.sendFromEachHost();
     const Endpoint machine{.address = {2, 0x0C, 0, 0, 0, 7}};
     Bytes question = buildDhcpClientFrame(machine, 1, 7);
-    std::ranges::copy(street.hosts[0].address, question.begin() + 6);
-    EXPECT_TRUE(street.hostGetsDhcpReply(machine, question, 2));
+    std::ranges::copy(repeater_testbed.hosts[0].address, question.begin() + 6);
+    EXPECT_TRUE(repeater_testbed.hostGetsDhcpReply(machine, question, 2));
 
     constexpr std::size_t client_at = 28;
     Bytes renewed(240);
     std::ranges::copy(machine.address, renewed.begin() + client_at);
-    const Endpoint client{.address = street.repeaterClientAddressOf(street.hosts[0]), .ip = street.hosts[0].ip};
-    street.root.send(buildUdpFrame(street.server, client, 67, 68, renewed));
-    const std::vector<Bytes> answers = street.up.takeReceivedFrames();
+    const Endpoint client{.address = repeater_testbed.repeaterClientAddressOf(repeater_testbed.hosts[0]),
+                          .ip = repeater_testbed.hosts[0].ip};
+    repeater_testbed.root.send(buildUdpFrame(repeater_testbed.server, client, 67, 68, renewed));
+    const std::vector<Bytes> answers = repeater_testbed.up.takeReceivedFrames();
     ASSERT_EQ(1u, answers.size());
     EXPECT_TRUE(std::equal(machine.address.begin(), machine.address.end(), answers[0].begin() + 42 + client_at));
 }
 
 TEST(RepeaterClient, HostAboveTheClientLimitUsesTheLink)
 {
-    RepeaterTestbed street("MACRepeaterEn=1\n");
-    ASSERT_TRUE(street.join());
-    street.addHosts(33);
-    street.sendFromEachHost();
-    EXPECT_EQ(33u, street.root.clients.size());
+    RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
+    ASSERT_TRUE(repeater_testbed.join());
+    repeater_testbed.addHosts(33);
+    repeater_testbed.sendFromEachHost();
+    EXPECT_EQ(33u, repeater_testbed.root.clients.size());
     for (u32 round = 0; round < 2; round++)
-        street.expectRepliesForEach(street.hosts);
-    EXPECT_EQ(33u, street.root.clients.size());
+        repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
+    EXPECT_EQ(33u, repeater_testbed.root.clients.size());
 }
 
 // The addresses differ only in bytes that a client's address replaces, so all clients would have the same address. The
 // first host gets a client. All others use the link, however many they are.
 TEST(RepeaterClient, HostsWithCollidingAddressesUseTheLink)
 {
-    RepeaterTestbed street("MACRepeaterEn=1\n");
-    ASSERT_TRUE(street.join());
+    RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
+    ASSERT_TRUE(repeater_testbed.join());
     for (u8 i = 0; i < 40; i++)
-        street.hosts.push_back({.address = {2, 0x0B, i, 7, 7, 7}, .ip = {192, 168, 7, u8(100 + i)}});
-    street.sendFromEachHost();
-    street.expectRepliesForEach(street.hosts);
-    EXPECT_EQ(2u, street.root.clients.size());
+        repeater_testbed.hosts.push_back({.address = {2, 0x0B, i, 7, 7, 7}, .ip = {192, 168, 7, u8(100 + i)}});
+    repeater_testbed.sendFromEachHost();
+    repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
+    EXPECT_EQ(2u, repeater_testbed.root.clients.size());
 }
 
 // In mode 1, a client uses the host's own address. If the bridge floods a frame for this host to the link, the root
@@ -156,21 +161,23 @@ TEST(RepeaterClient, HostsWithCollidingAddressesUseTheLink)
 TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
 {
     for (const char *mode : {"0", "1"}) {
-        RepeaterTestbed street(std::string("MACRepeaterEn=1\nMACRepeaterOuiMode=") + mode + "\n");
-        ASSERT_TRUE(street.join());
-        street.addHosts(2);
-        street.sendFromEachHost();
-        street.expectRepliesForEach(street.hosts);
-        street.up.takeReceivedFrames();
-        street.up.send(buildEthernetFrame(street.hosts[0].address, street.hosts[1].address, "where are you"));
-        const Endpoint asks{.address = street.repeaterClientAddressOf(street.hosts[0])};
-        Bytes is_address_free = buildArpFrame(1, asks, street.hosts[0]);
-        for (const Address &station : {street.up.address(), street.repeaterClientAddressOf(street.hosts[1])}) {
+        RepeaterTestbed repeater_testbed(std::string("MACRepeaterEn=1\nMACRepeaterOuiMode=") + mode + "\n");
+        ASSERT_TRUE(repeater_testbed.join());
+        repeater_testbed.addHosts(2);
+        repeater_testbed.sendFromEachHost();
+        repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
+        repeater_testbed.up.takeReceivedFrames();
+        repeater_testbed.up.send(
+            buildEthernetFrame(repeater_testbed.hosts[0].address, repeater_testbed.hosts[1].address, "where are you"));
+        const Endpoint asks{.address = repeater_testbed.repeaterClientAddressOf(repeater_testbed.hosts[0])};
+        Bytes is_address_free = buildArpFrame(1, asks, repeater_testbed.hosts[0]);
+        for (const Address &station :
+             {repeater_testbed.up.address(), repeater_testbed.repeaterClientAddressOf(repeater_testbed.hosts[1])}) {
             std::ranges::copy(station, is_address_free.begin());
-            street.root.send(is_address_free);
+            repeater_testbed.root.send(is_address_free);
         }
-        street.wait(5);
-        EXPECT_EQ(0u, street.up.takeReceivedFrames().size()) << mode;
+        repeater_testbed.wait(5);
+        EXPECT_EQ(0u, repeater_testbed.up.takeReceivedFrames().size()) << mode;
     }
 }
 
@@ -184,19 +191,19 @@ TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
     } cases[] = {{1, 0, 0xFF}, {0, 17, 0xFF}, {0, 0, 1}, {0, 0, 3}};
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
-        RepeaterTestbed street("MACRepeaterEn=1\n");
-        ASSERT_TRUE(street.join());
-        street.addHosts(3);
-        street.root.quirks.refuses_authentication = c.authentication;
-        street.root.quirks.refuses_association = c.association;
-        street.root.quirks.silent_from = c.silent_from;
-        street.sendFromEachHost(8000);
-        street.expectRepliesForEach(street.hosts);
-        street.root.quirks = {};
-        EXPECT_EQ(0, street.set("apcli0", "ApCliEnable=0") | street.set("apcli0", "ApCliEnable=1"));
-        ASSERT_TRUE(street.waitUntilLinkUp());
-        street.sendFromEachHost();
-        EXPECT_TRUE(street.areAllClientsConnected());
+        RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
+        ASSERT_TRUE(repeater_testbed.join());
+        repeater_testbed.addHosts(3);
+        repeater_testbed.root.quirks.refuses_authentication = c.authentication;
+        repeater_testbed.root.quirks.refuses_association = c.association;
+        repeater_testbed.root.quirks.silent_from = c.silent_from;
+        repeater_testbed.sendFromEachHost(8000);
+        repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
+        repeater_testbed.root.quirks = {};
+        EXPECT_EQ(0, repeater_testbed.set("apcli0", "ApCliEnable=0") | repeater_testbed.set("apcli0", "ApCliEnable=1"));
+        ASSERT_TRUE(repeater_testbed.waitUntilLinkUp());
+        repeater_testbed.sendFromEachHost();
+        EXPECT_TRUE(repeater_testbed.areAllClientsConnected());
     }
 }
 
@@ -204,41 +211,43 @@ TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
 // is switched off, or an interface closes. Each time, all clients must soon be connected again.
 TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
 {
-    RepeaterTestbed street("MACRepeaterEn=1\n");
-    ASSERT_TRUE(street.join());
-    street.addHosts(8);
+    RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
+    ASSERT_TRUE(repeater_testbed.join());
+    repeater_testbed.addHosts(8);
     const auto back = [&](const char *after) {
         SCOPED_TRACE(after);
-        street.sendFromEachHost(100); // the root access point deauthenticates each client that it has forgotten
-        for (u32 s = 0; s < 40 && (!street.areAllClientsConnected() || street.root.clients.size() != 9); s++)
-            street.sendFromEachHost(1000);
-        EXPECT_EQ(9u, street.root.clients.size());
-        street.expectRepliesForEach(street.hosts);
+        repeater_testbed.sendFromEachHost(
+            100); // the root access point deauthenticates each client that it has forgotten
+        for (u32 s = 0;
+             s < 40 && (!repeater_testbed.areAllClientsConnected() || repeater_testbed.root.clients.size() != 9); s++)
+            repeater_testbed.sendFromEachHost(1000);
+        EXPECT_EQ(9u, repeater_testbed.root.clients.size());
+        repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
     };
     back("the start");
-    street.root.deauth(street.root.clients.rbegin()->first);
+    repeater_testbed.root.deauth(repeater_testbed.root.clients.rbegin()->first);
     back("a farewell to one");
-    street.root.deauth(BROADCAST_ADDRESS);
-    street.root.removeAllClients();
+    repeater_testbed.root.deauth(BROADCAST_ADDRESS);
+    repeater_testbed.root.removeAllClients();
     back("a farewell to all");
-    street.root.removeAllClients();
+    repeater_testbed.root.removeAllClients();
     back("oblivion");
-    street.set("vn0", "MACRepeaterEn=0");
-    EXPECT_EQ(nullptr, street.pAd->pRepeaterCliPool);
-    street.expectRepliesForEach(street.hosts);
-    street.root.removeAllClients();
-    street.set("vn0", "MACRepeaterEn=1");
+    repeater_testbed.set("vn0", "MACRepeaterEn=0");
+    EXPECT_EQ(nullptr, repeater_testbed.pAd->pRepeaterCliPool);
+    repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
+    repeater_testbed.root.removeAllClients();
+    repeater_testbed.set("vn0", "MACRepeaterEn=1");
     back("the function was off");
-    street.kernel.ifDown("apcli0");
-    EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
-    street.root.removeAllClients();
-    street.open("apcli0");
+    repeater_testbed.kernel.ifDown("apcli0");
+    EXPECT_EQ(0, repeater_testbed.pAd->ApCfg.ReptCliCount);
+    repeater_testbed.root.removeAllClients();
+    repeater_testbed.open("apcli0");
     back("the device was closed");
     for (const char *device : {"vn0", "apcli0"})
-        street.kernel.ifDown(device);
-    street.root.removeAllClients();
+        repeater_testbed.kernel.ifDown(device);
+    repeater_testbed.root.removeAllClients();
     for (const char *device : {"apcli0", "vn0"})
-        EXPECT_EQ(0, street.open(device));
+        EXPECT_EQ(0, repeater_testbed.open(device));
     back("the card was closed");
 }
 
@@ -246,37 +255,37 @@ TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
 // it leaves our BSS.
 TEST(RepeaterClient, AssociatedStationHasAClientUntilItDisassociates)
 {
-    RepeaterTestbed street("MACRepeaterEn=1\n");
-    ASSERT_TRUE(street.join());
-    Station &phone = street.station("phone");
+    RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
+    ASSERT_TRUE(repeater_testbed.join());
+    Station &phone = repeater_testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     const Endpoint caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
     const auto bridge = [&](u64 ms) {
         for (const auto &[from, to] : {std::pair{"vn0", "apcli0"}, {"apcli0", "vn0"}})
-            for (const Bytes &frame : street.stack(from).takeReceivedFrames())
-                street.stack(to).send(frame);
-        street.wait(ms);
+            for (const Bytes &frame : repeater_testbed.stack(from).takeReceivedFrames())
+                repeater_testbed.stack(to).send(frame);
+        repeater_testbed.wait(ms);
     };
     const auto receivesReply = [&](Station &station) {
         station.takeReceivedFrames();
-        station.send(buildArpFrame(1, caller, street.server));
+        station.send(buildArpFrame(1, caller, repeater_testbed.server));
         for (u32 i = 0; i < 3; i++)
             bridge(5);
         const auto frames = station.takeReceivedFrames();
         return std::ranges::any_of(frames, [](const Bytes &frame) { return getNet16(frame, 12) == ARP; });
     };
     receivesReply(phone);
-    street.wait(1000);
+    repeater_testbed.wait(1000);
     EXPECT_TRUE(receivesReply(phone));
-    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, caller.address.data(), TRUE);
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(repeater_testbed.pAd, TRUE, caller.address.data(), TRUE);
     ASSERT_TRUE(client);
     EXPECT_EQ(0, client->bEth);
-    EXPECT_EQ(2u, street.root.clients.size());
+    EXPECT_EQ(2u, repeater_testbed.root.clients.size());
 
     phone.leave();
-    street.wait(1000);
-    EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
-    EXPECT_EQ(1u, street.root.clients.size());
+    repeater_testbed.wait(1000);
+    EXPECT_EQ(0, repeater_testbed.pAd->ApCfg.ReptCliCount);
+    EXPECT_EQ(1u, repeater_testbed.root.clients.size());
 }
 
 TEST(RepeaterClient, LinkKeepsItsTxopWhenAStationLeaves)
@@ -341,70 +350,72 @@ TEST(RepeaterClient, HostIsReachableOverBothLinks)
 // station keeps its client until it disassociates, and the bridge always keeps its own.
 TEST(RepeaterClient, OnlyIdleWiredHostsLoseTheirClient)
 {
-    RepeaterTestbed street("MACRepeaterEn=1\n");
-    ASSERT_TRUE(street.join());
-    Station &phone = street.station("phone");
+    RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
+    ASSERT_TRUE(repeater_testbed.join());
+    Station &phone = repeater_testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    street.addHosts(2);
-    const Endpoint wired = street.hosts[0], bridge = street.hosts[1];
-    std::ranges::copy(bridge.address, street.pAd->BridgeAddr);
-    street.hosts.push_back({.address = phone.address(), .ip = {192, 168, 7, 50}});
-    street.sendFromEachHost();
-    ASSERT_TRUE(street.areAllClientsConnected());
-    for (MAC_TABLE_ENTRY &entry : street.pAd->MacTab.Content)
+    repeater_testbed.addHosts(2);
+    const Endpoint wired = repeater_testbed.hosts[0], bridge = repeater_testbed.hosts[1];
+    std::ranges::copy(bridge.address, repeater_testbed.pAd->BridgeAddr);
+    repeater_testbed.hosts.push_back({.address = phone.address(), .ip = {192, 168, 7, 50}});
+    repeater_testbed.sendFromEachHost();
+    ASSERT_TRUE(repeater_testbed.areAllClientsConnected());
+    for (MAC_TABLE_ENTRY &entry : repeater_testbed.pAd->MacTab.Content)
         entry.Activity = 8 * 60;
-    street.wait(2000);
+    repeater_testbed.wait(2000);
     const auto is_in = [&](const Endpoint &host) {
-        return VSMPLookupRepeaterCliEntry(street.pAd, TRUE, host.address.data(), TRUE) != nullptr;
+        return VSMPLookupRepeaterCliEntry(repeater_testbed.pAd, TRUE, host.address.data(), TRUE) != nullptr;
     };
     EXPECT_FALSE(is_in(wired));
     EXPECT_TRUE(is_in(bridge));
-    EXPECT_TRUE(is_in(street.hosts[2]));
+    EXPECT_TRUE(is_in(repeater_testbed.hosts[2]));
 }
 
 // The repeater function is switched on after the link has connected, or before.
 TEST(RepeaterClient, OwnInterfaceAddressesGetNoClient)
 {
     for (const bool link_first : {true, false}) {
-        RepeaterTestbed street("MACRepeaterOuiMode=2\n" + std::string(link_first ? "" : "MACRepeaterEn=1\n"));
-        ASSERT_TRUE(street.join());
-        street.set("vn0", "MACRepeaterEn=1");
-        street.addHosts(1);
+        RepeaterTestbed repeater_testbed("MACRepeaterOuiMode=2\n" + std::string(link_first ? "" : "MACRepeaterEn=1\n"));
+        ASSERT_TRUE(repeater_testbed.join());
+        repeater_testbed.set("vn0", "MACRepeaterEn=1");
+        repeater_testbed.addHosts(1);
         for (const char *device : {"vn0", "apcli0"})
-            street.hosts.push_back({.address = street.stack(device).address(), .ip = {192, 168, 7, 9}});
-        street.sendFromEachHost();
-        EXPECT_EQ(2u, street.root.clients.size()) << link_first;
-        street.expectRepliesForEach(street.hosts);
+            repeater_testbed.hosts.push_back(
+                {.address = repeater_testbed.stack(device).address(), .ip = {192, 168, 7, 9}});
+        repeater_testbed.sendFromEachHost();
+        EXPECT_EQ(2u, repeater_testbed.root.clients.size()) << link_first;
+        repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
     }
 }
 
 TEST(RepeaterClient, ShowCommandsListClientsAndHosts)
 {
-    RepeaterTestbed street("MACRepeaterEn=1\n");
-    ASSERT_TRUE(street.join());
-    street.addHosts(2);
-    street.sendFromEachHost();
-    street.expectRepliesForEach(street.hosts);
+    RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
+    ASSERT_TRUE(repeater_testbed.join());
+    repeater_testbed.addHosts(2);
+    repeater_testbed.sendFromEachHost();
+    repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
     const auto table = [&](const char *name) {
-        street.kernel.log.clear();
-        EXPECT_EQ(0, street.show("apcli0", name)) << name;
+        repeater_testbed.kernel.log.clear();
+        EXPECT_EQ(0, repeater_testbed.show("apcli0", name)) << name;
         std::string text;
-        for (const kern::LogLine &line : street.kernel.log)
+        for (const kern::LogLine &line : repeater_testbed.kernel.log)
             text += line.text;
         return text;
     };
-    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, street.hosts[1].address.data(), TRUE);
+    const REPT_CLI_ENTRY *client =
+        VSMPLookupRepeaterCliEntry(repeater_testbed.pAd, TRUE, repeater_testbed.hosts[1].address.data(), TRUE);
     Address own;
     std::copy_n(client->FakeMac, own.size(), own.begin());
     EXPECT_NE(std::string::npos, table("rept_table").find(name(own) + "  " + name(RootApTestbed::ROOT)));
     std::string capitals = name(own);
     std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
     EXPECT_NE(std::string::npos, table("reptinfo").find(capitals));
-    EXPECT_NE(std::string::npos, table("matinfo").find("Mac=" + name(street.hosts[1].address)));
-    capitals = name(street.hosts[1].address);
+    EXPECT_NE(std::string::npos, table("matinfo").find("Mac=" + name(repeater_testbed.hosts[1].address)));
+    capitals = name(repeater_testbed.hosts[1].address);
     std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
     EXPECT_NE(std::string::npos, table("stacountinfo").find(capitals + " (0,"));
-    street.set("vn0", "MACRepeaterEn=0");
+    repeater_testbed.set("vn0", "MACRepeaterEn=0");
     EXPECT_EQ("", table("rept_table") + table("reptinfo"));
 }
 
@@ -455,26 +466,26 @@ TEST(RepeaterClient, LinkReconnectsAfterClientIsRemovedWhileAssociating)
 // The link's port opens before all commands for the link have reached the chip.
 TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
 {
-    RepeaterTestbed street("", {.ssid = "next door"});
-    ASSERT_TRUE(street.join());
-    street.addHosts(1);
-    const Endpoint &host = street.hosts[0];
-    ASSERT_TRUE(street.hostGetsReplyTo(host, buildArpFrame(1, host, street.server)));
+    RepeaterTestbed repeater_testbed("", {.ssid = "next door"});
+    ASSERT_TRUE(repeater_testbed.join());
+    repeater_testbed.addHosts(1);
+    const Endpoint &host = repeater_testbed.hosts[0];
+    ASSERT_TRUE(repeater_testbed.hostGetsReplyTo(host, buildArpFrame(1, host, repeater_testbed.server)));
 
     // the host as the hosts behind the root access point see it: with the MAC address of the link
     Endpoint as_seen = host;
-    as_seen.address = street.up.address();
+    as_seen.address = repeater_testbed.up.address();
     u32 sent = 0, found = 0;
-    street.qchip.firmware->watcher = [&](const chip::Command &) {
-        if (street.link.bValid)
-            sent += street.root.send(buildIcmpEcho(street.server, as_seen, false, Bytes(40)));
+    repeater_testbed.qchip.firmware->watcher = [&](const chip::Command &) {
+        if (repeater_testbed.link.bValid)
+            sent += repeater_testbed.root.send(buildIcmpEcho(repeater_testbed.server, as_seen, false, Bytes(40)));
     };
-    street.root.deauth(street.up.address());
-    street.wait(10);
-    ASSERT_TRUE(street.waitUntilLinkUp());
-    street.wait(10);
-    street.qchip.firmware->watcher = nullptr;
-    for (const Bytes &frame : street.up.takeReceivedFrames())
+    repeater_testbed.root.deauth(repeater_testbed.up.address());
+    repeater_testbed.wait(10);
+    ASSERT_TRUE(repeater_testbed.waitUntilLinkUp());
+    repeater_testbed.wait(10);
+    repeater_testbed.qchip.firmware->watcher = nullptr;
+    for (const Bytes &frame : repeater_testbed.up.takeReceivedFrames())
         found += std::equal(host.address.begin(), host.address.end(), frame.begin());
     EXPECT_LT(0u, sent);
     EXPECT_EQ(sent, found);

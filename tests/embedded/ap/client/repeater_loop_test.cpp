@@ -11,11 +11,11 @@ std::vector<std::string> profilesWithMacAddresses(const std::string &last_digits
     return profiles;
 }
 
-void openInterfaces(RepeaterNetwork &village, const char *device)
+void openInterfaces(RepeaterNetwork &network, const char *device)
 {
-    for (u32 i = 0; i < village.repeaters.size(); i++) {
-        village.requestOpen(i, device);
-        village.wait(400);
+    for (u32 i = 0; i < network.repeaters.size(); i++) {
+        network.requestOpen(i, device);
+        network.wait(400);
     }
 }
 
@@ -41,15 +41,15 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
             if (1 - i != locked)
                 profiles[i] += "ApCliAuthMode=OPEN\nApCliEncrypType=NONE\n";
         }
-        RepeaterNetwork village(profiles);
-        village.router.silent = true;
-        openInterfaces(village, "vn0");
+        RepeaterNetwork network(profiles);
+        network.router.silent = true;
+        openInterfaces(network, "vn0");
         for (u32 i = 0; i < 2; i++)
-            village.requestOpen(i, "apcli0"), village.wait(later_ms);
-        village.wait(5000);
-        for (u32 s = 0; s < 10; s++, village.wait(1000))
-            ASSERT_TRUE(village.pathsToRootAp() == "1- -" || village.pathsToRootAp() == "- 0-")
-                << s << ' ' << village.pathsToRootAp();
+            network.requestOpen(i, "apcli0"), network.wait(later_ms);
+        network.wait(5000);
+        for (u32 s = 0; s < 10; s++, network.wait(1000))
+            ASSERT_TRUE(network.pathsToRootAp() == "1- -" || network.pathsToRootAp() == "- 0-")
+                << s << ' ' << network.pathsToRootAp();
     }
 }
 
@@ -59,13 +59,13 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOtherOverASecondCard)
 {
     for (const u64 later_ms : {0, 3000}) {
         // the first profile has no MacAddress, since both cards would use it
-        RepeaterNetwork village({"", profilesWithMacAddresses("2")[0]}, 2);
-        village.router.silent = true;
-        village.requestOpen(0, "vn0"), village.requestCommand(0, "vn0", "SSID=elsewhere");
-        village.requestOpen(0, "vni0"), village.requestOpen(1, "vn0"), village.wait(400);
-        village.requestOpen(1, "apcli0"), village.wait(later_ms);
-        village.requestOpen(0, "apcli0"), village.wait(15'000);
-        EXPECT_EQ(air::Address{}, village.repeaters[0]->root) << later_ms;
-        EXPECT_NE(air::Address{}, village.repeaters[1]->root) << later_ms;
+        RepeaterNetwork network({"", profilesWithMacAddresses("2")[0]}, 2);
+        network.router.silent = true;
+        network.requestOpen(0, "vn0"), network.requestCommand(0, "vn0", "SSID=elsewhere");
+        network.requestOpen(0, "vni0"), network.requestOpen(1, "vn0"), network.wait(400);
+        network.requestOpen(1, "apcli0"), network.wait(later_ms);
+        network.requestOpen(0, "apcli0"), network.wait(15'000);
+        EXPECT_EQ(air::Address{}, network.repeaters[0]->root) << later_ms;
+        EXPECT_NE(air::Address{}, network.repeaters[1]->root) << later_ms;
     }
 }

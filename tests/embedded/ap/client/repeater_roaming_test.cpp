@@ -183,9 +183,9 @@ TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
 
     ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
     testbed.kernel.log.clear();
-    Station &stranger = testbed.station("stranger");
-    stranger.tuneTo(36);
-    stranger.sendRawFrame(buildManagementFrame(DEAUTHENTICATION, client, ROOT, "0700"));
+    Station &foreign_sta = testbed.station("stranger");
+    foreign_sta.tuneTo(36);
+    foreign_sta.sendRawFrame(buildManagementFrame(DEAUTHENTICATION, client, ROOT, "0700"));
     testbed.wait(1500);
     EXPECT_FALSE(testbed.kernel.logged("REPEATER CLI LINK DOWN")) << "the access point said that all is well";
 }
@@ -196,14 +196,14 @@ TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
     ConnectedRepeaterTestbed testbed;
     ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
     const Address own = testbed.stack("vn0").address();
-    Station &stranger = testbed.station("stranger");
-    stranger.tuneTo(36);
+    Station &foreign_sta = testbed.station("stranger");
+    foreign_sta.tuneTo(36);
     testbed.air.watcher.watches = false;
     u32 answers = 0;
     for (u32 i = 0; i < 10; i++) {
-        stranger.sendRawFrame(buildManagementFrame(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
+        foreign_sta.sendRawFrame(buildManagementFrame(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
         testbed.wait(20);
-        stranger.sendRawFrame(
+        foreign_sta.sendRawFrame(
             buildManagementFrame(i % 2 ? DISASSOCIATION : DEAUTHENTICATION, own, testbed.hosts[0].address, "0300"));
         testbed.wait(500);
         answers += testbed.hostReachesServer(testbed.hosts[0]);
@@ -217,13 +217,14 @@ TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
 {
     ConnectedRepeaterTestbed testbed(Pmf::Never, "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
     const Address own = testbed.stack("vn0").address();
-    Station &stranger = testbed.station("stranger");
-    stranger.tuneTo(36);
+    Station &foreign_sta = testbed.station("stranger");
+    foreign_sta.tuneTo(36);
     testbed.air.watcher.watches = false;
     u32 answers = 0;
     for (u32 s = 0; s < 30; s++, testbed.wait(1000)) {
         if (s % 3 == 0)
-            stranger.sendRawFrame(buildManagementFrame(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
+            foreign_sta.sendRawFrame(
+                buildManagementFrame(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
         testbed.wait(20);
         answers += testbed.hostReachesServer(testbed.hosts[0]);
     }

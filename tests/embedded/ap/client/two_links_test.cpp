@@ -543,7 +543,7 @@ TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
 
 // A link sends TXOP bursts while its throughput is high. The traffic of its repeater clients counts, too, but not the
 // traffic of the other link.
-TEST(LinkTxop, BusierLinkSendsBursts)
+TEST(LinkTxop, LinkWithHighThroughputSendsBursts)
 {
     Testbed testbed(kTwoRadios + "MACRepeaterEn=1\n");
     const RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}),
@@ -628,9 +628,9 @@ TEST(ClientLink, LinkDoesNotInheritTheRateLimitOfAStation)
             groups[command.byte(4)] = command.byte(12);
     };
     openInterfaces(testbed, {"vn0", "vn1"});
-    Station &guest = testbed.station("guest");
-    ASSERT_TRUE(guest.join("guests"));
-    guest.deauthenticate();
+    Station &sta = testbed.station("guest");
+    ASSERT_TRUE(sta.join("guests"));
+    sta.deauthenticate();
     testbed.wait(500);
     openInterfaces(testbed, {"apcli0"});
     ASSERT_TRUE(testbed.waitUntilLinkUp());

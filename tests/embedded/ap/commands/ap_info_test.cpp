@@ -148,12 +148,12 @@ TEST_F(ApIoctl, WepAcceptsOpenAndSharedKeyAuthentication)
     EXPECT_EQ(0, sendIoctl(OID, 0x8511, {automatic, 0, 0, 0}));
     wait(1000);
     for (const bool proves : {false, true}) {
-        Station &guest = station(proves ? "proves" : "does not");
-        guest.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
-        guest.behaviour.wep_shared = proves;
-        EXPECT_TRUE(guest.join("ci"));
+        Station &sta = station(proves ? "proves" : "does not");
+        sta.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        sta.behaviour.wep_shared = proves;
+        EXPECT_TRUE(sta.join("ci"));
         wait(20);
-        guest.sendMessage(stack("vn0").address(), "hello");
+        sta.sendMessage(stack("vn0").address(), "hello");
         wait(20);
         EXPECT_EQ(Texts{"hello"}, stack("vn0").receivedMessages()) << proves;
     }

@@ -143,9 +143,9 @@ TEST(Radar, CoexistenceOnOtherBandDoesNotEndNonOccupancy)
     testbed.waitSeconds(75);
     ASSERT_EQ(0, testbed.open("vn2")); // 40 MHz would reach channel 60
     testbed.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
-    Station &guest = testbed.station("guest");
-    ASSERT_TRUE(guest.join("a"));
-    guest.action({4, 0, 72, 1, 4});
+    Station &sta = testbed.station("guest");
+    ASSERT_TRUE(sta.join("a"));
+    sta.action({4, 0, 72, 1, 4});
     testbed.waitSeconds(10); // the air watcher checks the beacons meanwhile
     EXPECT_EQ(64, testbed.channel());
     EXPECT_EQ("", testbed.wrong);

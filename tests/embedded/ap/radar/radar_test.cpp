@@ -235,18 +235,18 @@ TEST(Radar, OtherBandKeepsSending)
     testbed.waitSeconds(70);
     testbed.longest_gap_on_2g = 0;
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
-    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+    Station &phone = testbed.station("phone"), &foreign_sta = testbed.station("stranger");
     ASSERT_TRUE(phone.join("two"));
-    const air::Address five = testbed.stack("vn1").address(), its = stranger.address();
+    const air::Address five = testbed.stack("vn1").address(), its = foreign_sta.address();
     air::Bytes data = air::header(air::DATA, air::TO_DS, {five, its, five});
     data.insert(data.end(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5});
     for (u32 i = 0; i < 3; i++) {
         testbed.radar();
         testbed.waitSeconds(5);
-        stranger.tuneTo(testbed.channel());
+        foreign_sta.tuneTo(testbed.channel());
         // outside a CAC, the access point answers each of these frames with a deauthentication
         for (u32 frames = 0; frames < 5000; frames++) {
-            stranger.sendRawFrame(data);
+            foreign_sta.sendRawFrame(data);
             testbed.kernel.run(MS / 10);
         }
         testbed.stack("vn0").send(phone.address(), "still here");
@@ -361,7 +361,7 @@ TEST(Radar, OpeningBssWaitsUntilChannelIsAvailable)
 }
 
 // The other band keeps the card up, so the radar detector stays on.
-TEST(Radar, DetectionStartsNonOccupancyWhileAllBssesAreDown)
+TEST(Radar, DetectionStartsNonOccupancyWhileAllBssesOf5GHzAreDown)
 {
     for (const u64 seconds : {20, 70}) { // during the CAC, and after it
         TwoBandRadarTestbed testbed;
@@ -381,15 +381,15 @@ TEST(Radar, DetectionStartsNonOccupancyWhileAllBssesAreDown)
 
 // The radio must leave the channel with radar, though the chip still has a frame of the closed 5 GHz BSS: a
 // deauthentication for a sleeping station, or data.
-TEST(Radar, RadioLeavesChannelWhileAllNetworksAreClosed)
+TEST(Radar, RadioLeavesChannelWhileAllBssesOf5GHzAreDown)
 {
-    for (const bool in_check : {true, false}) {
-        SCOPED_TRACE(in_check);
+    for (const bool during_cac : {true, false}) {
+        SCOPED_TRACE(during_cac);
         TwoBandRadarTestbed testbed;
         testbed.waitSeconds(70);
         Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("five"));
-        if (in_check) {
+        if (during_cac) {
             phone.doze();
             ASSERT_EQ(0, testbed.set("vn1", "Channel=100"));
             testbed.waitSeconds(10);

@@ -118,15 +118,15 @@ TEST(Association, MisspeltSecurityInProfileKeepsNetworkProtected)
           "AuthMode=WEPAUTO\nEncrypType=NONE\nWPAPSK=12345678\n", "AuthMode=WEP\nEncrypType=WEP\nWPAPSK=12345678\n"}) {
         Testbed testbed(std::string("SSID=ci\nDefaultKeyID=1\nKey1Type=1\nKey1Str=12345\n") + lines);
         ASSERT_EQ(0, testbed.open("vn0"));
-        Station &stranger = testbed.station("stranger"), &phone = testbed.station("phone");
+        Station &foreign_sta = testbed.station("stranger"), &phone = testbed.station("phone");
         phone.behaviour.wep_key = {'1', '2', '3', '4', '5'};
         phone.behaviour.wep_shared = std::string_view(lines).starts_with("AuthMode=SHARED");
-        (void)stranger.join("ci"); // may succeed: only encrypted data shows whether a station has the key
+        (void)foreign_sta.join("ci"); // may succeed: only encrypted data shows whether a station has the key
         ASSERT_TRUE(phone.join("ci")) << lines;
-        for (const Station *guest : {&stranger, &phone})
-            testbed.stack("vn0").send(guest->address(), "secret");
+        for (const Station *sta : {&foreign_sta, &phone})
+            testbed.stack("vn0").send(sta->address(), "secret");
         testbed.wait(10);
-        EXPECT_EQ(Texts{}, stranger.receivedMessages()) << lines;
+        EXPECT_EQ(Texts{}, foreign_sta.receivedMessages()) << lines;
         EXPECT_EQ(Texts{"secret"}, phone.receivedMessages()) << lines;
         testbed.air.watcher.violations.clear(); // with WEP, the packet numbers of each station start again
     }

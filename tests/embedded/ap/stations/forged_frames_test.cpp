@@ -38,18 +38,19 @@ TEST(ForgedFrames, BroadcastAndOwnBssidCannotAssociate)
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
     testbed.open("vn0");
     testbed.open("vn1");
-    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+    Station &phone = testbed.station("phone"), &foreign_sta = testbed.station("stranger");
     ASSERT_TRUE(phone.join("ci"));
-    stranger.tuneTo(phone.channel());
+    foreign_sta.tuneTo(phone.channel());
     const air::Address vn0 = testbed.stack("vn0").address(), vn1 = testbed.stack("vn1").address();
 
     // If the broadcast address could associate, a deauthentication for it would disconnect all stations. If the address
     // of a BSS could associate, the forger would get frames that are for the BSS.
     for (const air::Address &from : {air::BROADCAST_ADDRESS, vn1}) {
-        stranger.sendRawFrame(makeFrameToBss(DATA, TO_DS, vn0, from, {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
-        stranger.sendRawFrame(makeFrameToBss(AUTH, 0, vn0, from, {0, 0, 1, 0, 0, 0}));
+        foreign_sta.sendRawFrame(
+            makeFrameToBss(DATA, TO_DS, vn0, from, {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
+        foreign_sta.sendRawFrame(makeFrameToBss(AUTH, 0, vn0, from, {0, 0, 1, 0, 0, 0}));
         testbed.wait(50);
-        stranger.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, vn0, from, assocRequestBody("ci")));
+        foreign_sta.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, vn0, from, assocRequestBody("ci")));
         testbed.wait(50);
         EXPECT_EQ(nullptr, MacTableLookup(testbed.pAd, from.data()));
     }
@@ -63,7 +64,7 @@ TEST(ForgedFrames, RefusedAssocRequestChangesNoStation)
 {
     Testbed testbed("SSID=ci\nAPSDCapable=1\n");
     testbed.open("vn0");
-    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+    Station &phone = testbed.station("phone"), &foreign_sta = testbed.station("stranger");
     phone.behaviour.uapsd = 0x0F;
     ASSERT_TRUE(phone.join("ci"));
     MAC_TABLE_ENTRY &entry = *MacTableLookup(testbed.pAd, phone.address().data());
@@ -71,10 +72,10 @@ TEST(ForgedFrames, RefusedAssocRequestChangesNoStation)
     WSC_CTRL &setup = testbed.pAd->ApCfg.MBSSID[0].WscControl;
     std::copy(phone.address().begin(), phone.address().end(), setup.EntryAddr);
 
-    stranger.tuneTo(phone.channel());
+    foreign_sta.tuneTo(phone.channel());
     const air::Bytes sleeps_otherwise{0xDD, 7, 0x00, 0x50, 0xF2, 0x02, 0x00, 0x01, 0x00};
-    stranger.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, phone.accessPoint(), phone.address(),
-                                         assocRequestBody("other", sleeps_otherwise)));
+    foreign_sta.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, phone.accessPoint(), phone.address(),
+                                            assocRequestBody("other", sleeps_otherwise)));
     testbed.wait(50);
     EXPECT_TRUE(entry.ApsdAllAC);
     EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
@@ -84,8 +85,8 @@ TEST(ForgedFrames, RefusedAssocRequestChangesNoStation)
 // associated, but no longer receives anything. The access point must therefore deauthenticate it.
 TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
 {
-    const air::Bytes for_setup{0xDD, 14, 0, 0x50, 0xF2, 4, 0x10, 0x4A, 0, 1, 0x10, 0x10, 0x3A, 0, 1, 1},
-        to_log_in = air::buildSecurityElement({.group = air::Cipher::Ccmp, .ciphers = {4}, .akms = {1}}, true);
+    const air::Bytes wps_element{0xDD, 14, 0, 0x50, 0xF2, 4, 0x10, 0x4A, 0, 1, 0x10, 0x10, 0x3A, 0, 1, 1},
+        rsn_element = air::buildSecurityElement({.group = air::Cipher::Ccmp, .ciphers = {4}, .akms = {1}}, true);
     const struct {
         const char *auth, *cipher; // security settings of the second BSS
         air::Bytes asks_for;
@@ -93,8 +94,8 @@ TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
         bool here = false, was_open = false;
     } cases[] = {{"OPEN", "NONE", {}},
                  {"OPEN", "WEP", {}, 36},
-                 {"WPA2", "AES", to_log_in, 36},
-                 {"OPEN", "NONE", for_setup, 6, true},
+                 {"WPA2", "AES", rsn_element, 36},
+                 {"OPEN", "NONE", wps_element, 6, true},
                  {"OPEN", "NONE", {}, 36, false, true}};
     for (const auto &c : cases) {
         Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;" + std::string(c.channel == 6 ? "9" : "14") +
@@ -104,19 +105,19 @@ TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
                         "\nWPAPSK1=open sesame\nKey1Type=0\nKey1Str2=abcde\nWscConfMode=7;0\nWscConfStatus=2;2\n");
         testbed.open("vn0");
         testbed.open("vn1");
-        Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+        Station &phone = testbed.station("phone"), &foreign_sta = testbed.station("stranger");
         if (!c.was_open)
             phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
         ASSERT_TRUE(phone.join("safe"));
         testbed.wait(1000);
-        stranger.tuneTo(c.channel);
+        foreign_sta.tuneTo(c.channel);
         const air::Address bss = testbed.stack(c.here ? "vn0" : "vn1").address();
         for (u32 i = 0; i < 2; i++) { // the first request only removes the station from its old BSS
-            stranger.sendRawFrame(makeFrameToBss(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
+            foreign_sta.sendRawFrame(makeFrameToBss(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
             testbed.wait(20);
         }
-        stranger.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, bss, phone.address(),
-                                             assocRequestBody(c.here ? "safe" : "other", c.asks_for)));
+        foreign_sta.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, bss, phone.address(),
+                                                assocRequestBody(c.here ? "safe" : "other", c.asks_for)));
         testbed.wait(100);
         phone.sendMessage(testbed.stack("vn0").address(), "hello?");
         testbed.wait(100);
@@ -132,7 +133,7 @@ TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
     testbed.open("vn0");
     testbed.open("vn1");
-    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+    Station &phone = testbed.station("phone"), &foreign_sta = testbed.station("stranger");
     ASSERT_TRUE(phone.join("five"));
     const MAC_TABLE_ENTRY *entry = MacTableLookup(testbed.pAd, phone.address().data());
     ASSERT_TRUE(entry);
@@ -144,9 +145,9 @@ TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
         EXPECT_EQ(testbed.pAd->ApCfg.MBSSID[0].wdev.OmacIdx, how.own_mac);
         EXPECT_NE(entry->wcid, how.station);
     };
-    stranger.tuneTo(6);
-    stranger.sendRawFrame(makeFrameToBss(air::PROBE_REQUEST, 0, air::BROADCAST_ADDRESS, phone.address(),
-                                         {0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96}));
+    foreign_sta.tuneTo(6);
+    foreign_sta.sendRawFrame(makeFrameToBss(air::PROBE_REQUEST, 0, air::BROADCAST_ADDRESS, phone.address(),
+                                            {0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96}));
     testbed.wait(50);
     EXPECT_LT(0u, answers);
 }
@@ -160,10 +161,10 @@ TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
         "PMFMFPC=0;1\n");
     testbed.open("vn0");
     testbed.open("vn1");
-    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+    Station &phone = testbed.station("phone"), &foreign_sta = testbed.station("stranger");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     ASSERT_TRUE(phone.join("safe"));
-    stranger.tuneTo(phone.channel());
+    foreign_sta.tuneTo(phone.channel());
     phone.sendAddbaRequest(3);
     testbed.wait(500);
     const MAC_TABLE_ENTRY &entry = *MacTableLookup(testbed.pAd, phone.address().data());
@@ -172,14 +173,14 @@ TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
     const air::Address open = testbed.stack("vn0").address();
     testbed.stack("vn0").takeReceivedFrames(), testbed.stack("vn1").takeReceivedFrames();
     for (const u8 flags : {u8(0), u8(air::PROTECTED)}) {
-        stranger.sendRawFrame(makeFrameToBss(air::ACTION, flags, open, phone.address(), {3, 2, 0, 0x38, 1, 0}));
+        foreign_sta.sendRawFrame(makeFrameToBss(air::ACTION, flags, open, phone.address(), {3, 2, 0, 0x38, 1, 0}));
         air::Bytes old_kind{air::BLOCK_ACK_REQUEST, 0, 0, 0};
         air::add(old_kind, phone.accessPoint()), air::add(old_kind, phone.address());
         air::add16(old_kind, 3 << 12), air::add16(old_kind, 0);
-        stranger.sendRawFrame(old_kind);
+        foreign_sta.sendRawFrame(old_kind);
         testbed.wait(20);
         EXPECT_TRUE(entry.BARecWcidArray[3]) << "ended an agreement, " << int(flags);
-        stranger.sendRawFrame(
+        foreign_sta.sendRawFrame(
             makeFrameToBss(DATA, TO_DS | flags, open, phone.address(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
         testbed.wait(20);
         EXPECT_EQ(0u,

@@ -258,16 +258,16 @@ TEST(SpectrumWithPmf, GroupRequestsCarryAMic)
     Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     ASSERT_TRUE(phone.join("ci"));
-    std::vector<air::Cipher> proofs;
+    std::vector<air::Cipher> request_ciphers;
     testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.kind() == air::ACTION && frame.isGroupFrame())
-            proofs.push_back(frame.key.cipher);
+            request_ciphers.push_back(frame.key.cipher);
     };
     for (const char *of_all : {"TpcReq=0", "MeasureReq=0-0-6"})
         EXPECT_EQ(0, testbed.set("vn0", of_all));
     testbed.wait(50);
     testbed.air.tap = nullptr;
-    EXPECT_EQ((std::vector{air::Cipher::Bip, air::Cipher::Bip}), proofs);
+    EXPECT_EQ((std::vector{air::Cipher::Bip, air::Cipher::Bip}), request_ciphers);
 }
 
 TEST_F(SpectrumMgmt, TxPowerFollowsConstraintAndCellLimit)

@@ -64,12 +64,12 @@ struct StationOfBss {
     std::string network, device;
 };
 
-std::string joinBssAndExchangeData(Testbed &testbed, const StationOfBss &guest, bool again = true)
+std::string joinBssAndExchangeData(Testbed &testbed, const StationOfBss &sta, bool again = true)
 {
-    Station &station = *guest.station;
-    if (!station.joined() && !station.join(guest.network, 20'000))
+    Station &station = *sta.station;
+    if (!station.joined() && !station.join(sta.network, 20'000))
         return "can't join, " + std::to_string(station.status);
-    Stack stack = testbed.stack(guest.device);
+    Stack stack = testbed.stack(sta.device);
     stack.receivedMessages();
     station.receivedMessages();
     station.sendMessage(stack.address(), "up");
@@ -81,7 +81,7 @@ std::string joinBssAndExchangeData(Testbed &testbed, const StationOfBss &guest, 
     // The station may have missed that its access point has changed channel or restarted: it scans and joins again.
     if (again) {
         station.leaveSilently();
-        return joinBssAndExchangeData(testbed, guest, false);
+        return joinBssAndExchangeData(testbed, sta, false);
     }
     return up ? "hears nothing" : "is not heard";
 }
@@ -114,10 +114,9 @@ TEST(ApReconfiguration, StationsReconnectAfterRandomCommands)
                 continue;
             }
             testbed.wait(3000);
-            for (const StationOfBss &guest : stations)
-                ASSERT_EQ("", joinBssAndExchangeData(testbed, guest))
-                    << guest.station->name() << ", seed " << seed << "\n"
-                    << story;
+            for (const StationOfBss &sta : stations)
+                ASSERT_EQ("", joinBssAndExchangeData(testbed, sta)) << sta.station->name() << ", seed " << seed << "\n"
+                                                                    << story;
             ASSERT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations) << "seed " << seed << "\n" << story;
         }
     }
@@ -190,15 +189,14 @@ TEST(ApReconfiguration, CommandsSetChannelWidthAndModeOfTheRadio)
         ASSERT_EQ(0, testbed.open("vn1"));
         const StationOfBss stations[] = {{&testbed.station("phone"), "two", "vn0"},
                                          {&testbed.station("tablet"), "five", "vn1"}};
-        for (const StationOfBss &guest : stations)
-            ASSERT_EQ("", joinBssAndExchangeData(testbed, guest));
+        for (const StationOfBss &sta : stations)
+            ASSERT_EQ("", joinBssAndExchangeData(testbed, sta));
         for (const Change &c : h.changes) {
             EXPECT_EQ(0, testbed.set(c.device, c.commands)) << c.commands;
             testbed.wait(3000);
             EXPECT_EQ(c.ends_at, describeRadioAndModes(testbed)) << c.device << " " << c.commands;
-            for (const StationOfBss &guest : stations)
-                EXPECT_EQ("", joinBssAndExchangeData(testbed, guest))
-                    << guest.station->name() << " after " << c.commands;
+            for (const StationOfBss &sta : stations)
+                EXPECT_EQ("", joinBssAndExchangeData(testbed, sta)) << sta.station->name() << " after " << c.commands;
             EXPECT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations) << c.commands;
             testbed.air.watcher.violations.clear();
         }

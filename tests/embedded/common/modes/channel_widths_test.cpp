@@ -374,13 +374,13 @@ TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
         SCOPED_TRACE(c.command ? c.command : c.own ? "its own wish" : "a guest's wish");
         Testbed testbed(std::string("BssidNum=2\nSSID1=ci\nSSID2=other\nHT_BW=1\n") + c.profile);
         ASSERT_TRUE(openDevicesAndJoin(testbed, {"vn0", "vn1"}));
-        Station &phone = testbed.station("phone"), &guest = testbed.station("guest");
-        ASSERT_TRUE(guest.join("ci"));
+        Station &phone = testbed.station("phone"), &sta = testbed.station("guest");
+        ASSERT_TRUE(sta.join("ci"));
         EXPECT_NE(Widths{c.width}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
         if (c.command)
             ASSERT_EQ(0, testbed.set("vn0", c.command));
         else
-            ASSERT_TRUE((c.own ? phone : guest).action(c.action));
+            ASSERT_TRUE((c.own ? phone : sta).action(c.action));
         testbed.wait(3000);
         ASSERT_TRUE(phone.joined() || phone.join("ci"));
         EXPECT_EQ(Widths{c.width}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
@@ -447,7 +447,7 @@ TEST(ChannelWidths, GroupFramesAreNoWiderThanTheirBss)
 TEST(ChannelWidths, HtModeRestoresTheConfiguredWidth)
 {
     const struct {
-        const char *mode, *channel, *old_mode;
+        const char *mode, *channel, *mode_without_ht;
         std::string meanwhile;
         u8 width;
     } cases[] = {{"WirelessMode=14", "Channel=36", "WirelessMode=2", "", 2},
@@ -456,7 +456,7 @@ TEST(ChannelWidths, HtModeRestoresTheConfiguredWidth)
     for (const auto &c : cases) {
         Testbed testbed("SSID=ci\n" + kWide + c.mode + '\n' + c.channel + '\n');
         ASSERT_EQ(0, testbed.open("vn0"));
-        for (const std::string &command : {std::string(c.old_mode), c.meanwhile, std::string(c.mode)})
+        for (const std::string &command : {std::string(c.mode_without_ht), c.meanwhile, std::string(c.mode)})
             ASSERT_TRUE(command.empty() || testbed.set("vn0", command) == 0) << command;
         testbed.wait(1000);
         Station &phone = testbed.station("phone");

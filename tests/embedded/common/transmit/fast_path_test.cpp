@@ -206,7 +206,7 @@ TEST_F(FastPathTx, QueuedFramesAreDroppedDuringAChannelSwitch)
 TEST_F(FastPathTx, VideoStreamStaysInOrderAndDelaysNoOtherFrames)
 {
     u8 next = 0;
-    const auto film = [&](u32 frames) {
+    const auto multicast_stream = [&](u32 frames) {
         while (frames--) {
             NDIS_PACKET *pkt = board.createEthernetPacket(100);
             const u8 ip[] = {0x08, 0x00, 0x45, 0xA0, next++};
@@ -217,11 +217,11 @@ TEST_F(FastPathTx, VideoStreamStaysInOrderAndDelaysNoOtherFrames)
     board.card.data->hold_tokens = true;
     ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame gets a token
     sendDataPacket(200);
-    film(60);
+    multicast_stream(60);
     for (u32 i = 0; i < 15; i++) { // fewer frames get a token than arrive
         ctrl->TxTokenLowMark = board.tokensFree() - 4;
         board.kernel.run(100);
-        film(10);
+        multicast_stream(10);
     }
     const auto &sent = board.card.data->sent;
     EXPECT_TRUE(std::any_of(sent.begin(), sent.end(), [](const auto &one) { return one.frame.size() == 200; }));

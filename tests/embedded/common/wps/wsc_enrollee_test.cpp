@@ -118,18 +118,18 @@ TEST(WpsEnrollee, OnlyASecondStationCausesPbcOverlap)
     for (const std::string who : {"phone", "neighbour", "neighbour with a PIN"}) {
         WpsTestbed testbed;
         testbed.startPushButton();
-        Station &phone = testbed.station("phone"), &guest = testbed.station(who.substr(0, 9));
+        Station &phone = testbed.station("phone"), &sta = testbed.station(who.substr(0, 9));
         phone.supplicant = std::make_unique<air::WpsSupplicant>();
         const air::Address own = phone.address();
         phone.changeMacAddress({0x02, 0xAB, 0, 0, 0, 1});
         phone.join("nowhere", 500);
         phone.changeMacAddress(own);
-        auto setup = &guest == &phone ? std::move(phone.supplicant)
-                                      : std::make_unique<air::WpsSupplicant>(who.size() > 9 ? "00000000" : "");
+        auto setup = &sta == &phone ? std::move(phone.supplicant)
+                                    : std::make_unique<air::WpsSupplicant>(who.size() > 9 ? "00000000" : "");
         const WpsPeer &partner = static_cast<air::WpsSupplicant &>(*setup).partner;
-        guest.startJoin("ci"); // the station scans without a WPS element
-        testbed.kernel.runUntil([&] { return guest.state() == Station::State::Authenticating; }, 1'000'000);
-        guest.supplicant = std::move(setup);
+        sta.startJoin("ci"); // the station scans without a WPS element
+        testbed.kernel.runUntil([&] { return sta.state() == Station::State::Authenticating; }, 1'000'000);
+        sta.supplicant = std::move(setup);
         testbed.wait(2000);
         EXPECT_EQ(who == "phone", partner.learned.has_value()) << who;
         EXPECT_EQ(who != "phone",
@@ -146,7 +146,7 @@ TEST(WpsEnrollee, PinStationDoesNotEndPbcWindow)
         WpsTestbed testbed;
         testbed.startPushButton();
         auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
-        setup->partner.quirks.kind_of_pin = kind;
+        setup->partner.quirks.pin_device_password_id = kind;
         testbed.runWpsPeer("printer", std::move(setup));
         EXPECT_TRUE(testbed.runWpsEnrollee("guest", "").finished) << u32(kind);
     }
@@ -196,11 +196,11 @@ TEST(WpsEnrollee, ExchangeContinuesWhenAnotherStationLeaves)
     ASSERT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
     testbed.startPushButton();
     testbed.loseFrameOnce(parseHex("10 22 00 01 07"));
-    const WpsPeer &guest = testbed.runWpsEnrollee("guest", "");
-    EXPECT_FALSE(guest.finished);
+    const WpsPeer &sta = testbed.runWpsEnrollee("guest", "");
+    EXPECT_FALSE(sta.finished);
     testbed.station("tv").leave();
     testbed.wait(10'000);
-    EXPECT_TRUE(guest.finished);
+    EXPECT_TRUE(sta.finished);
 }
 
 // The push button opens the WPS window for two minutes. Messages of an external registrar do not extend this time.
@@ -263,21 +263,21 @@ TEST(WpsEnrollee, AccessListAdmitsUnlistedStationForWpsOnly)
 {
     WpsTestbed testbed(
         "SSID=ci\nWscConfMode=7\nWscConfStatus=2\nAccessPolicy0=1\nAccessControlList0=02:11:11:11:11:11\n");
-    Station &stranger = testbed.station("stranger");
-    EXPECT_FALSE(stranger.join("ci"));
-    stranger.behaviour.more_elements = WPS_REQUEST_ELEMENT;
-    stranger.join("ci");
-    stranger.sendMessage(testbed.stack("vn0").address(), "let me in");
-    testbed.stack("vn0").send(stranger.address(), "hello");
+    Station &foreign_sta = testbed.station("stranger");
+    EXPECT_FALSE(foreign_sta.join("ci"));
+    foreign_sta.behaviour.more_elements = WPS_REQUEST_ELEMENT;
+    foreign_sta.join("ci");
+    foreign_sta.sendMessage(testbed.stack("vn0").address(), "let me in");
+    testbed.stack("vn0").send(foreign_sta.address(), "hello");
     EXPECT_EQ(Texts{}, testbed.stack("vn0").receivedMessages());
-    EXPECT_EQ(Texts{}, stranger.receivedMessages());
-    stranger.leave();
-    stranger.behaviour.more_elements = {};
+    EXPECT_EQ(Texts{}, foreign_sta.receivedMessages());
+    foreign_sta.leave();
+    foreign_sta.behaviour.more_elements = {};
     testbed.startWpsPin();
     EXPECT_TRUE(testbed.runWpsEnrollee("stranger", WpsTestbed::PIN).learned);
-    stranger.supplicant = nullptr;
-    EXPECT_TRUE(stranger.join("ci"));
-    stranger.sendMessage(testbed.stack("vn0").address(), "hello");
+    foreign_sta.supplicant = nullptr;
+    EXPECT_TRUE(foreign_sta.join("ci"));
+    foreign_sta.sendMessage(testbed.stack("vn0").address(), "hello");
     EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages()) << "now he is on the list";
 }
 
@@ -453,7 +453,7 @@ TEST(WpsRegistrar, ExternalRegistrarAdmitsStationToUnconfiguredNetwork)
     WpsDaemon daemon(testbed, "vn0");
     WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, WpsTestbed::PIN,
                    {.ssid = "ci", .key = "open sesame"});
-    const WpsPeer &guest = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
+    const WpsPeer &sta = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
     daemon.relayWpsMessages(laptop);
-    EXPECT_TRUE(guest.finished);
+    EXPECT_TRUE(sta.finished);
 }

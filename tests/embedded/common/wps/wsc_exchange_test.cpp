@@ -202,9 +202,9 @@ TEST_F(WpsExchange, PinWindowClosesOnlyAfterPossiblePinGuess)
         {"a wrong first half", "22222220", "99992220", 0, 99, 18, WSC_STATUS_FAIL, true},
         {"a wrong second half", "33333335", "33339999", 0, 99, 18, WSC_STATUS_FAIL, true},
     };
-    u32 farewells = 0;
+    u32 eap_failures = 0;
     air.fate = [&](const air::Frame &frame) {
-        farewells += frameMessageName(frame) == "FAILURE";
+        eap_failures += frameMessageName(frame) == "FAILURE";
         return Fate::Arrives;
     };
     for (const auto &c : cases) {
@@ -220,10 +220,10 @@ TEST_F(WpsExchange, PinWindowClosesOnlyAfterPossiblePinGuess)
         EXPECT_EQ(c.ends_window, !wsc.WscPinCode);
         // the peer list keeps the first station for 30 s
         wait(31'000);
-        EXPECT_EQ(1u, std::exchange(farewells, 0));
+        EXPECT_EQ(1u, std::exchange(eap_failures, 0));
         EXPECT_EQ(!c.ends_window, runWpsExchange("phone", c.pin).finished);
         wait(31'000);
-        farewells = 0;
+        eap_failures = 0;
     }
 }
 

@@ -432,7 +432,7 @@ TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
     testbed.kernel.runUntil([&] { return !testbed.partner.receivedMessages.empty(); }, 30'000'000);
     testbed.wait(100);
     testbed.up.receivedMessages();
-    const air::Address own = testbed.up.address(), stranger{2, 0, 0, 0, 7, 7};
+    const air::Address own = testbed.up.address(), foreign_sta{2, 0, 0, 0, 7, 7};
     u32 in_clear = 0;
     testbed.air.tap = [&](const air::Frame &frame) { in_clear += frame.carriesData() && frame.address(2) == own; };
     testbed.up.send(air::BROADCAST_ADDRESS, "for the house alone");
@@ -441,10 +441,10 @@ TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
     EXPECT_EQ(0u, in_clear);
 
     air::Frame frame{.bytes = {air::DATA, air::FROM_DS, 0, 0}, .channel = 36};
-    for (const air::Address &address : {own, OTHER, stranger})
+    for (const air::Address &address : {own, OTHER, foreign_sta})
         air::add(frame.bytes, address);
     air::add16(frame.bytes, 0x7770);
-    air::add(frame.bytes, air::toSnapBody(air::buildEthernetFrame(own, stranger, "open the door")));
+    air::add(frame.bytes, air::toSnapBody(air::buildEthernetFrame(own, foreign_sta, "open the door")));
     testbed.other.sendCraftedFrame(own, frame);
     testbed.wait(20);
     EXPECT_EQ(Texts{}, testbed.up.receivedMessages());

@@ -31,12 +31,12 @@ TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
     tv.sendRawFrame(probe);
     testbed.wait(1000);
     testbed.startWpsPin();
-    const WpsPeer &guest = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 0);
+    const WpsPeer &sta = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 0);
     for (u32 i = 0; i < 5; i++) {
         tv.sendRawFrame(probe);
         testbed.wait(2000);
     }
-    EXPECT_TRUE(guest.finished);
+    EXPECT_TRUE(sta.finished);
 }
 
 // An external registrar announces twice that it waits for one particular station, but this station never comes. Other
@@ -55,9 +55,9 @@ TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
     testbed.station("early").deauthenticate();
     testbed.wait(21'000);
     daemon.receivedMessages();
-    const WpsPeer &guest = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
+    const WpsPeer &sta = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
     daemon.relayWpsMessages(laptop);
-    EXPECT_TRUE(guest.finished);
+    EXPECT_TRUE(sta.finished);
 }
 
 // A television tries WPS again and again while the external registrar names the station that it waits for. This station
@@ -70,9 +70,9 @@ TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
         WpsDaemon daemon(testbed, "vn0");
         WpsPeer laptop = make_external_registrar();
         if (had_silent_registrar) {
-            auto stranger = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
-            stranger->partner.quirks.silent_from = 4;
-            testbed.runWpsPeer("stranger", std::move(stranger));
+            auto foreign_sta = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
+            foreign_sta->partner.quirks.silent_from = 4;
+            testbed.runWpsPeer("stranger", std::move(foreign_sta));
             testbed.station("stranger").deauthenticate();
             testbed.wait(20'000);
         }
@@ -82,13 +82,13 @@ TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
         testbed.runWpsEnrollee("tv", "22222220", 99, 1000);
         Station phone{testbed.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
         auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
-        const WpsPeer &guest = setup->partner;
+        const WpsPeer &sta = setup->partner;
         phone.supplicant = std::move(setup);
         daemon.receivedMessages();
         phone.startJoin("ci");
         testbed.wait(1000);
         daemon.relayWpsMessages(laptop);
-        EXPECT_TRUE(guest.finished);
+        EXPECT_TRUE(sta.finished);
     }
 }
 
@@ -104,11 +104,11 @@ TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
         if (!has_begun)
             daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
         testbed.loseFrameOnce(parseHex("10 22 00 01 07"));
-        const WpsPeer &guest = testbed.runWpsEnrollee("guest", "");
-        EXPECT_FALSE(guest.finished);
+        const WpsPeer &sta = testbed.runWpsEnrollee("guest", "");
+        EXPECT_FALSE(sta.finished);
         EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
         testbed.wait(10'000);
-        EXPECT_TRUE(guest.finished);
+        EXPECT_TRUE(sta.finished);
     }
 }
 
@@ -126,12 +126,12 @@ TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
         testbed.wait(100);
         EXPECT_EQ(WSC_STATUS_TRIGGERED, testbed.wsc.WscStatus) << "it still waits for its guest";
         testbed.loseFrameOnce(parseHex("10 22 00 01 09"));
-        const WpsPeer &guest = testbed.runWpsEnrollee("guest", "");
-        EXPECT_FALSE(guest.finished);
+        const WpsPeer &sta = testbed.runWpsEnrollee("guest", "");
+        EXPECT_FALSE(sta.finished);
         EXPECT_EQ(0, message ? daemon.sendMessage(parseHex("10 4A 00 01 10 10 22 00 01") + Bytes{message} + nonces)
                              : daemon.sendRegistrarIdentity());
         testbed.wait(5000);
-        EXPECT_TRUE(guest.finished);
+        EXPECT_TRUE(sta.finished);
     }
 }
 
@@ -191,7 +191,7 @@ TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
 // received the settings, the network keeps the key that was sent to it.
 struct End {
     const char *name;
-    void (*happens)(WpsTestbed &, Station &guest);
+    void (*happens)(WpsTestbed &, Station &sta);
     u32 begins_at = 0; // ms after the PIN was set
 };
 static void PrintTo(const End &end, std::ostream *out) { *out << end.name; }
@@ -199,34 +199,34 @@ static void PrintTo(const End &end, std::ostream *out) { *out << end.name; }
 struct WpsExchangeEnd : testing::TestWithParam<End> {};
 
 // Sends a NACK with the error "setup locked" and nonces of zeros.
-static void send_forged_nack(WpsTestbed &, Station &guest)
+static void send_forged_nack(WpsTestbed &, Station &sta)
 {
     const Bytes zeros(16), packet = parseHex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10"
                                              "10 22 00 01 0E 10 1A 00 10") +
                                     zeros + parseHex("10 39 00 10") + zeros + parseHex("10 09 00 02 00 0F");
-    guest.send(air::buildEthernetFrame(guest.accessPoint(), guest.address(), air::EAPOL, packet));
+    sta.send(air::buildEthernetFrame(sta.accessPoint(), sta.address(), air::EAPOL, packet));
 }
 
 // Sends a DONE with the nonces of another exchange, and then nothing for 20 s.
-static void send_done_with_wrong_nonces(WpsTestbed &testbed, Station &guest)
+static void send_done_with_wrong_nonces(WpsTestbed &testbed, Station &sta)
 {
     const Bytes nonce(16, 0x77),
         packet = parseHex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10"
                           "10 22 00 01 0F 10 1A 00 10") +
                  nonce + parseHex("10 39 00 10") + nonce;
-    guest.send(air::buildEthernetFrame(guest.accessPoint(), guest.address(), air::EAPOL, packet));
+    sta.send(air::buildEthernetFrame(sta.accessPoint(), sta.address(), air::EAPOL, packet));
     testbed.wait(20'000);
 }
 
 static const End ends[] = {
     {"Silence", [](WpsTestbed &testbed, Station &) { testbed.wait(20'000); }},
     {"SilenceBehindAnothersEnd", send_done_with_wrong_nonces},
-    {"Farewell", [](WpsTestbed &, Station &guest) { guest.deauthenticate(); }},
+    {"Farewell", [](WpsTestbed &, Station &sta) { sta.deauthenticate(); }},
     {"NewAssociation",
-     [](WpsTestbed &, Station &guest) {
-         guest.supplicant = nullptr;
-         guest.join("ci");
-         guest.leave();
+     [](WpsTestbed &, Station &sta) {
+         sta.supplicant = nullptr;
+         sta.join("ci");
+         sta.leave();
      }},
     {"Refusal", send_forged_nack},
     {"Stop", [](WpsTestbed &testbed, Station &) { testbed.runSetCommands({"WscStop"}); }},
@@ -269,16 +269,16 @@ TEST_P(WpsExchangeEnd, NextStationCanEnroll)
         const WpsPeer &partner = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, silent_from, 1000);
         const auto learned = partner.learned;
         EXPECT_EQ(last, partner.receivedMessages.back());
-        Station &guest = testbed.station("guest");
-        GetParam().happens(testbed, guest);
+        Station &sta = testbed.station("guest");
+        GetParam().happens(testbed, sta);
         testbed.wait(2000);
-        EXPECT_EQ(Station::State::Away, guest.state());
+        EXPECT_EQ(Station::State::Away, sta.state());
 
         testbed.wait(5000);
         const bool is_pushed = testbed.wsc.bWscTrigger && testbed.wsc.WscMode == WSC_PBC_MODE;
         if (last == 6 && !is_pushed) {
             EXPECT_FALSE(testbed.runWpsEnrollee("guest", WpsTestbed::PIN).learned);
-            guest.deauthenticate();
+            sta.deauthenticate();
         }
         const bool has_received_settings = last == 8 && GetParam().happens != send_forged_nack;
         EXPECT_FALSE(has_received_settings && testbed.wsc.WscStatus == WSC_STATUS_SENT_M8) << "it is over";
@@ -316,10 +316,10 @@ TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
         WpsDaemon daemon(testbed, "vn0");
         WpsPeer laptop = make_external_registrar();
         daemon.receivedMessages();
-        const WpsPeer &guest = testbed.runWpsEnrollee(name, WpsTestbed::PIN, 99, 1000);
+        const WpsPeer &sta = testbed.runWpsEnrollee(name, WpsTestbed::PIN, 99, 1000);
         daemon.relayWpsMessages(laptop);
         testbed.wait(60'000);
-        EXPECT_EQ(!std::exchange(falls_silent, false), guest.finished);
+        EXPECT_EQ(!std::exchange(falls_silent, false), sta.finished);
     }
 }
 
@@ -371,13 +371,13 @@ TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
         };
         if (when == BEFORE_HIM)
             select();
-        auto stranger = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
-        stranger->partner.quirks.silent_from = 4;
+        auto foreign_sta = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
+        foreign_sta->partner.quirks.silent_from = 4;
         if (when == BESIDE_ANOTHER) {
             EXPECT_EQ(0, daemon.sendRegistrarIdentity());
-            daemon.relayWpsMessages(stranger->partner, 1);
+            daemon.relayWpsMessages(foreign_sta->partner, 1);
         } else {
-            testbed.runWpsPeer("stranger", std::move(stranger));
+            testbed.runWpsPeer("stranger", std::move(foreign_sta));
         }
         if (when == AFTER_HIM) {
             testbed.station("stranger").deauthenticate();
@@ -404,9 +404,9 @@ TEST(WpsPeerSelection, PushButtonAfterExternalRegistrarAdmitsNextStation)
     WpsDaemon daemon(testbed, "vn0");
     WpsPeer laptop = make_external_registrar();
     laptop.pin = "";
-    const WpsPeer &guest = testbed.runWpsEnrollee("guest", "", 99, 1000);
+    const WpsPeer &sta = testbed.runWpsEnrollee("guest", "", 99, 1000);
     daemon.relayWpsMessages(laptop);
-    EXPECT_TRUE(guest.finished);
+    EXPECT_TRUE(sta.finished);
     EXPECT_EQ(WSC_STATUS_CONFIGURED, testbed.wsc.WscStatus);
     testbed.startPushButton();
     EXPECT_TRUE(testbed.runWpsEnrollee("next", "").finished);

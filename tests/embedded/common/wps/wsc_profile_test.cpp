@@ -430,15 +430,15 @@ TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
         const auto got = air::joinByWps(testbed.station("phone"), "ci");
         ASSERT_TRUE(got);
         EXPECT_EQ(0, c.is_closed ? testbed.open("vn1") : 0);
-        Station &stranger = testbed.station("stranger"), &tv = testbed.station("tv");
-        stranger.behaviour.channels = tv.behaviour.channels = {36};
+        Station &foreign_sta = testbed.station("stranger"), &tv = testbed.station("tv");
+        foreign_sta.behaviour.channels = tv.behaviour.channels = {36};
         for (const char *start : {"at once", "anew"}) {
-            stranger.join("ci");
-            stranger.sendMessage(testbed.stack("vn1").address(), "let me in");
+            foreign_sta.join("ci");
+            foreign_sta.sendMessage(testbed.stack("vn1").address(), "let me in");
             testbed.wait(100);
             EXPECT_EQ(Texts{}, testbed.stack("vn1").receivedMessages()) << start;
             EXPECT_TRUE(testbed.joinNetworkWithKey("tv", got->ssid, got->key)) << start;
-            EXPECT_TRUE(stranger.join("guests")) << "another name, " << start;
+            EXPECT_TRUE(foreign_sta.join("guests")) << "another name, " << start;
             for (const char *device : {"vn2", "vn1", "vn0"})
                 EXPECT_EQ(0, testbed.close(device));
             for (const char *device : {"vn0", "vn1", "vn2"})

@@ -596,7 +596,7 @@ TEST(WpaHandshake, QueuedGroupFramesAreDroppedWhenBssCloses)
 TEST(WpaHandshake, DuplicateMessage4IsIgnored)
 {
     WpaTestbed home(kWpa2Pmf);
-    Station &phone = home.station("phone"), &villain = home.station("villain");
+    Station &phone = home.station("phone"), &attacker = home.station("villain");
     home.setPassphrase(phone);
     Bytes last;
     home.air.fate = [&](const air::Frame &frame) {
@@ -606,10 +606,10 @@ TEST(WpaHandshake, DuplicateMessage4IsIgnored)
     };
     home.join(phone);
     home.air.fate = nullptr;
-    villain.tuneTo(phone.channel());
+    attacker.tuneTo(phone.channel());
     const u64 before = home.qchip.firmware->commands_with_reply;
     for (u32 i = 0; i < 50; i++)
-        villain.sendRawFrame(last);
+        attacker.sendRawFrame(last);
     home.wait(50);
     EXPECT_GE(before + 5, home.qchip.firmware->commands_with_reply);
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
@@ -623,7 +623,8 @@ TEST(WpaHandshake, ReplayedFramesCauseNoUnencryptedDataOrPnReuse)
         SCOPED_TRACE(seed);
         const bool guarded = seed % 2;
         WpaTestbed home((guarded ? kWpa2Pmf : kWpa2) + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
-        Station *const guests[] = {&home.station("phone"), &home.station("laptop")}, &villain = home.station("villain");
+        Station *const guests[] = {&home.station("phone"), &home.station("laptop")},
+                       &attacker = home.station("villain");
         std::mt19937 dice(seed);
         std::vector<Bytes> said;
         home.air.fate = [&](const air::Frame &frame) {
@@ -631,46 +632,46 @@ TEST(WpaHandshake, ReplayedFramesCauseNoUnencryptedDataOrPnReuse)
                 said.push_back(frame.bytes);
             return air::Fate::Arrives;
         };
-        for (Station *guest : guests) {
-            home.setPassphrase(*guest);
-            home.join(*guest);
+        for (Station *sta : guests) {
+            home.setPassphrase(*sta);
+            home.join(*sta);
         }
         home.air.fate = nullptr;
-        villain.tuneTo(guests[0]->channel());
+        attacker.tuneTo(guests[0]->channel());
 
         u32 sent_away = 0;
         const air::Address lan = home.stack("vn0").address();
         for (u32 i = 0; i < 400; i++) {
-            Station &guest = *guests[dice() % 2];
+            Station &sta = *guests[dice() % 2];
             if (dice() % 2) {
                 Bytes frame = said[dice() % said.size()];
                 if (dice() % 3 == 0)
                     frame[dice() % frame.size()] ^= u8(1 << dice() % 8);
-                villain.sendRawFrame(frame);
+                attacker.sendRawFrame(frame);
             } else if (dice() % 3) {
-                const air::Address to = dice() % 3 ? guest.address() : air::BROADCAST_ADDRESS;
+                const air::Address to = dice() % 3 ? sta.address() : air::BROADCAST_ADDRESS;
                 home.kernel.send("vn0",
                                  air::buildEthernetFrame(to, lan, air::TEST_ETHERTYPE, Bytes(dice() % 2 ? 90 : 900)));
-                guest.sendMessage(lan, "up");
+                sta.sendMessage(lan, "up");
             } else {
                 home.wait(dice() % 300);
             }
-            if (guest.state() == Station::State::Away) {
+            if (sta.state() == Station::State::Away) {
                 sent_away++;
-                guest.startJoin("ci");
+                sta.startJoin("ci");
             }
         }
         EXPECT_TRUE(!guarded || !sent_away);
         // Without PMF, a forged authentication request ends an association. The station notices this only when it sends
         // data.
         home.wait(5000);
-        for (Station *guest : guests)
-            guest->sendMessage(lan, "up");
+        for (Station *sta : guests)
+            sta->sendMessage(lan, "up");
         home.wait(1000);
         home.stack("vn0").receivedMessages();
-        for (Station *guest : guests) {
-            EXPECT_TRUE(guest->joined() || guest->join("ci"));
-            EXPECT_EQ("one all up", home.sendDataBothWays(*guest));
+        for (Station *sta : guests) {
+            EXPECT_TRUE(sta->joined() || sta->join("ci"));
+            EXPECT_EQ("one all up", home.sendDataBothWays(*sta));
         }
     }
 }
