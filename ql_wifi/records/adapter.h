@@ -1,5 +1,6 @@
-// VSMP_ADAPTER contains the driver's data of one card. It has a base class for each topic, so all their fields are its
-// own members, for example pAd->TxRing. To pass pAd as "void *", convert pAd itself, never a pointer to a base class.
+// VSMP_ADAPTER contains the driver's data of one card. It inherits one base class for each topic, so code reads every
+// field directly, for example pAd->TxRing. Code that passes pAd as "void *" must convert pAd itself, never a pointer to
+// a base class.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -43,8 +44,10 @@
 
 struct Stations {
     MAC_TABLE MacTab;
-    SpinLock MacTabLock; // guards hash chains, counts and EntryType; taken with BhLock. Lookups don't take it
-    u16 StaCount;        // number of stations in all BSSs
+    // guards the table's hash chains, the station counts and each entry's EntryType; taken with BhLock. Table lookups
+    // don't take this lock
+    SpinLock MacTabLock;
+    u16 StaCount; // number of station entries of all BSSs, also of stations that are not associated yet
 };
 
 // Calls "act" for each station in the card's BSSs, also for stations that are not associated yet. "act" may delete the

@@ -3,10 +3,10 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-enum : u32 { // bits of Flags; set, cleared and tested atomically
+enum : u32 { // bits of VSMP_ADAPTER::Flags; set, cleared and tested atomically
     fVSMP_ADAPTER_INITIALIZED = 0x2,
     fVSMP_ADAPTER_MLME_INITIALIZED = 0x4,
-    fVSMP_ADAPTER_TEST_MODE = 0x10, // factory test mode; read by ate_running()
+    fVSMP_ADAPTER_TEST_MODE = 0x10, // the factory test mode is on; ate_running() tests this bit
     fVSMP_ADAPTER_HALT_IN_PROGRESS = 0x40,
     fVSMP_ADAPTER_NIC_NOT_EXIST = 0x100,
     fVSMP_ADAPTER_INTERRUPT_ACTIVE = 0x2000,
@@ -24,7 +24,7 @@ enum : u32 { // bits of Flags; set, cleared and tested atomically
     fVSMP_ADAPTER_GONE = fVSMP_ADAPTER_HALT_IN_PROGRESS | fVSMP_ADAPTER_NIC_NOT_EXIST,
 };
 
-enum : u32 {                     // bits of OpStatusFlags
+enum : u32 {                     // bits of VSMP_ADAPTER::OpStatusFlags
     OP_STATUS_EDCA_SILENT = 0x2, // EDCA parameters are not logged; the driver never sets this flag
     OP_STATUS_BG_PROTECTION = 0x4,
     OP_STATUS_SHORT_SLOT = 0x8, // band 0 uses the short slot time
@@ -50,4 +50,4 @@ constexpr u32 MAX_MBSSID_NUM = 16;
 constexpr u32 MAX_APCLI_NUM = 2;
 constexpr u32 MAX_LEN_OF_BSS_TABLE = 256;
 constexpr u32 SSID_LEN_MAX = 32;
-constexpr u8 WCID_NONE = 255; // no station, or all stations where a function supports this
+constexpr u8 WCID_NONE = 255; // stands for "no station"; some functions take this value for "all stations"

@@ -1,4 +1,4 @@
-// Settings and state of the access point: its BSSs, its client links, and what they share.
+// Settings and state of the access point: its BSSs, the card's client links, and the settings that all of them share.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -16,7 +16,8 @@ struct ACL_ENTRY {
     u16 reserved;
 };
 
-// The layout is fixed: a query copies this record to a user program.
+// List of the stations that may or may not join a BSS. A query copies this struct to a user program, so its layout must
+// not change.
 struct ACCESS_CONTROL_LIST {
     u32 Policy; // 0: off, 1: only listed stations may join, 2: only unlisted stations may join
     u32 Num;
@@ -24,8 +25,8 @@ struct ACCESS_CONTROL_LIST {
 };
 static_assert(sizeof(ACCESS_CONTROL_LIST) == 520);
 
-// The first four fields count group frames. TxDropped counts frames of any kind that the slow path dropped. RxDropped
-// counts dropped unicast frames.
+// Counters of one BSS. The first four fields count group frames. TxDropped counts all frames that the slow path
+// dropped, unicast and group frames alike. RxDropped counts dropped unicast frames.
 struct GROUP_AND_DROP_COUNTERS {
     u64 MulticastTx, BroadcastTx, MulticastRx, BroadcastRx;
     u32 TxDropped, RxDropped;
@@ -39,8 +40,8 @@ struct MBSS_ENTRY { // settings and state of one BSS
     u8 HideSSID;
     u32 NoForwarding; // 1: stations of this BSS can't reach each other
     u8 bDLSCapable, UapsdCapable;
-    // configured value of bWmmCapable. The command "WirelessMode" restores it, but at present the two values never
-    // differ
+    // Configured value of wdev.bWmmCapable. The private command "WirelessMode" copies it back to wdev.bWmmCapable. At
+    // present, both values are always equal.
     u8 bWmmCapableSaved;
     DESIRED_TX_SETTING DesiredTxSetting;
     u16 CapabilityInfo;
@@ -51,8 +52,8 @@ struct MBSS_ENTRY { // settings and state of one BSS
     s8 RssiLowForStaKickOut, AssocReqRssiThres;
     u16 MaxStaNum, StaCount;
     u32 PMKCachePeriod; // ticks
-    // 0: the chip removes the VLAN tag of fragmented frames to stations. 1: these frames keep their tag, as
-    // unfragmented frames always do
+    // 0: the chip removes the VLAN tag from frames that are sent in fragments. 1: these frames keep their tag.
+    // Unfragmented frames always keep their tag.
     u8 VLAN_Tag;
     NET_COUNTERS counters;
     GROUP_AND_DROP_COUNTERS cast;
@@ -61,16 +62,18 @@ struct MBSS_ENTRY { // settings and state of one BSS
 
 enum : u32 { GREENAP_REASON_BGND_SCAN = 1 }; // bits of GREENAP_CTRL::suspend
 
-struct GREENAP_CTRL { // Green AP saves power with fewer receive chains while no station needs more
+// Green AP saves power: while no station needs several receive chains, the chip uses fewer of them
+struct GREENAP_CTRL {
     u8 greenap_cap, greenap_allow;
-    u32 suspend; // GREENAP_REASON_*: Green AP is suspended while a bit is set
+    u32 suspend; // bits GREENAP_REASON_*; Green AP is suspended while one of them is set
     SpinLock lock;
 };
 
 constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
 // A station with protected management frames whose association request was refused with STATUS_TRY_LATER. When the
-// station comes back, it need not authenticate again, unless the BSS uses shared-key authentication.
+// station sends its next association request, it need not authenticate again, unless the BSS uses shared-key
+// authentication.
 struct ASSOC_COMEBACK {
     u8 BssIndex;
     u8 Addr[ADDR_LEN];
@@ -78,7 +81,7 @@ struct ASSOC_COMEBACK {
 
 struct AP_CFG {
     u8 BssidNum;
-    u8 IsRestarting; // not 0 while a thread holds a RestartLock, for example to restart a band
+    u8 IsRestarting; // not 0: a thread holds a RestartLock, for example to restart a band
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;
@@ -90,8 +93,8 @@ struct AP_CFG {
     u8 AutoChannelAtBootup;
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
-    // ACSCheckTime: seconds between two automatic channel selections, 0: never. ACSCheckCount: seconds since a
-    // selection was last due.
+    // ACSCheckTime: seconds between two automatic channel selections; 0: no periodic selection. ACSCheckCount: seconds
+    // counted since a selection was last due.
     u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM];
     u8 ErpIeContent;
     // Time in ticks at which a neighbouring network with 802.11b devices was last received on 2.4 GHz. 0: never.
@@ -99,11 +102,13 @@ struct AP_CFG {
     // Time in ticks at which a strong beacon of a non-HT network was last received on the band. 0: never.
     u32 NonHtBssSeenTime[HDEV_BAND_NUM];
 
-    PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE];      // shared by all BSSs
-    ASSOC_COMEBACK AssocComeback[MAX_LEN_OF_MAC_TABLE]; // the index is the WCID that the station had
+    PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE]; // shared by all BSSs
+    // the index is the WCID that the station had when its request was refused
+    ASSOC_COMEBACK AssocComeback[MAX_LEN_OF_MAC_TABLE];
 
-    // TKIP countermeasures: the timer starts with each MIC failure. After a second failure while the timer runs, no
-    // station may join until the timer expires or a band stops (CmAssocBlocked).
+    // TKIP countermeasures. Each TKIP MIC failure that a station reports or causes starts CMTimer, which runs for 60 s.
+    // If a second failure follows while CMTimer runs, CmAssocBlocked becomes 1, and no station may join. CmAssocBlocked
+    // becomes 0 when CMTimer expires or when a band stops.
     VSMP_TIMER CMTimer;
     u8 CMTimerRunning, CmAssocBlocked;
     u64 MicFailTime, PrevMicFailTime;
@@ -115,16 +120,17 @@ struct AP_CFG {
     u8 RepeaterEnable, MACRepeaterOuiMode;
     u8 ReptCliCount; // number of repeater clients in use
     u8 ApCliUpCount; // number of connected client links and repeater clients
-    // 1: the profile has a U-APSD setting for client links. 0: client links use the U-APSD setting of a BSS
+    // 1: the profile has a U-APSD setting for client links. 0: each client link uses the U-APSD setting of the first
+    // BSS in its profile file
     u8 ApCliUapsdSet;
 };
 
 struct BCN_WATCH { // beacon watch of one band: checks that beacons are sent, and that the firmware serves the BSSs
-    u32 MissCount; // checks in a row that found no sent beacon
+    u32 MissCount; // number of checks in a row that found no sent beacon
     u32 SentCount;
     u8 UnservedSeconds; // seconds in a row in which the firmware did not serve one of the band's BSSs
-    // restarts of the band because of UnservedSeconds, 3 at most. 0 again as soon as the firmware serves all BSSs of
-    // the band
+    // number of requested band restarts because the firmware did not serve a BSS, 3 at most. Becomes 0 as soon as the
+    // firmware serves all BSSs of the band
     u8 Restarts;
 };
 
@@ -141,7 +147,7 @@ inline std::span<MBSS_ENTRY> bss_list(AccessPoint *card)
     return {ap.MBSSID, ap.BssidNum < MAX_MBSSID_NUM ? ap.BssidNum : MAX_MBSSID_NUM};
 }
 
-// Returns the BSS of an interface. Null: the interface is a client link.
+// Returns the BSS of an interface, or null if the interface is a client link.
 inline MBSS_ENTRY *bss_of(const WDEV *wdev)
 {
     return wdev->wdev_type == WDEV_TYPE_AP ? static_cast<MBSS_ENTRY *>(wdev->func_dev) : nullptr;

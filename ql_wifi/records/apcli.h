@@ -1,4 +1,4 @@
-// Client links: the card as a station of other access points. Holds the settings and the state of each link.
+// Settings and state of the client links. Over a client link, the card joins another access point as a station.
 #pragma once
 
 #include "ql_wifi/records/bss_table.h"
@@ -33,10 +33,11 @@ struct CLIENT_CONN {
     u32 CtrlState; // APCLI_LINK_*
     u32 SyncState, AuthState, AssocState;
     u8 bValid; // 1: associated with the root access point
-    // Index of the root access point's entry in the station table. Repeater client: 255 without an entry. Link: valid
-    // only while bValid or pre_entry_alloc is 1.
+    // Index of the root access point's entry in the station table. For a repeater client, 255 means that there is no
+    // entry. For a link, the index is valid only while bValid or pre_entry_alloc is 1.
     u8 RootWcid;
-    // 1: the entry RootWcid is reserved or in use. 0 again after a failed association, or when the connection ends.
+    // 1: the station table entry with the index RootWcid is reserved or in use. Becomes 0 after a failed association,
+    // or when the connection ends.
     u8 pre_entry_alloc;
     u16 AuthRetryCnt, AssocRetryCnt;
     u32 DownReason, DownSubReason; // APCLI_LINKDOWN_*, APCLI_DISCONNECT_SUB_*
@@ -65,13 +66,13 @@ struct JOIN_RECORD {
     VENDOR_CAP VendorCap;
     u16 RsnCap;
     u8 OffersSha256;
-    // Security that the link and the access point have in common. AKMMap 0: they negotiated none, and the link's
-    // configured modes and ciphers apply.
+    // Authentication modes and ciphers that the link and the access point have in common. If AKMMap is 0, they have
+    // negotiated none, and the link's configured modes and ciphers apply.
     u32 AKMMap, PairwiseCipher, GroupCipher;
     u8 RsnIe[MAX_VIE_LEN];
     u16 RsnIeLen;
-    s32 Rssi;          // dBm: signal of the chosen access point. Not measured if the link looks for a fixed BSSID
-    u8 CellPowerLimit; // dBm: power limit that the access point announces; 255: no limit
+    s32 Rssi;          // signal of the chosen access point, dBm. Not measured if the link looks for a fixed BSSID
+    u8 CellPowerLimit; // power limit that the access point announces, dBm; 255: no limit
     u8 ForWps;         // 1: the link joins only for WPS, without the network's security
 };
 
@@ -97,31 +98,33 @@ struct UNCONFIRMED_SWITCH {
     // no switch waits for confirmation
     u8 From, To;
     u8 Root[ADDR_LEN]; // BSSID of the last root access point that the link has joined
-    // Checks that have not found the root access point, one every 2 s. After 5 the band returns to the channel "From".
+    // Number of checks in a row in which the link was not connected on the new channel, with one check every 2 s. After
+    // 5 such checks, the band returns to the channel "From".
     u8 FailedChecks;
 };
 
-// The settings of a link, and the state of its search for an access point. Each time the card opens, the whole record
-// is cleared before the profile is read.
+// The settings of a link, and the state of its search for an access point. The whole struct is cleared each time the
+// card opens, before the profile is read.
 struct LINK_CONFIG {
     JOIN_RECORD MlmeAux;
-    u32 AutoConnectMode; // 1: if no access point answers, the link starts a scan by itself
+    u32 AutoConnectMode; // 1: if no access point answers the link's probe requests, the link starts a scan
     u8 Enable, UapsdCapable;
     char WantedSsid[SSID_LEN_MAX];
     u8 WantedSsidLen;
     u8 WantedBssid[ADDR_LEN];     // zeros: any access point with the wanted SSID
     u8 LastFailedBssid[ADDR_LEN]; // BSSID of the last access point with which a join failed
     u8 HasPowerLimit;             // 1: the root access point limits the band's transmit power
-    // 1: the wanted network was received on the link's channel, and its channel is at least as wide as the band's
-    // channel. Cleared with each join request.
+    // 1: the wanted network was received on the link's channel, and uses at least the width of the band's channel.
+    // Cleared by each join request, and when a CAC begins.
     u8 PeerExist;
     u8 CsaChannel; // channel to which the band switches because the root access point has announced it; 0: none
 
     // Automatic connect: the link scans, then tries the networks that the scan found, one after the other.
-    u8 AutoConnectFlag; // 1: the command ApCliAutoConnect has switched automatic connect on
+    u8 AutoConnectFlag; // 1: the private command "ApCliAutoConnect" has switched automatic connect on
     u8 ApCliAutoConnectRunning;
     u8 ScanPending; // 1: a scan of automatic connect or of WPS by PIN has started for this link, and has not ended
-    // 1: the last scan was cancelled and found no suitable network. After the next failed search, the link scans again.
+    // 1: the last scan was cancelled before it found a suitable network. If the link then finds no access point by
+    // probe requests, it scans again.
     u8 ScanAgain;
     // Number of times that automatic connect has changed the band's width or channel since its last scan.
     u8 BwAdjustCnt;
@@ -132,7 +135,7 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     WDEV wdev;
     u8 DevCreated;
     // Number of reasons to keep the link disconnected: ScopedLinkDisconnect, WPS, or a network device that is closing.
-    // Above 0 the link counts as disabled, and Enable stays as configured.
+    // While this number is above 0, the link counts as disabled, although Enable stays as configured.
     u8 Holds;
     u8 ifIndex;
     u16 ProbeReqCnt;
@@ -140,8 +143,8 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     VSMP_TIMER ProbeTimer;
     char Ssid[SSID_LEN_MAX + 1]; // SSID of the network that the link joined last
     u8 SsidLen;
-    // 1: this link and another link lead to the same network, although their SSIDs differ: one of them has received a
-    // frame that the other has sent
+    // 1: this link and another link lead to the same network, although their SSIDs differ. The driver knows this
+    // because one link has received a frame that the other link has sent.
     u8 SharesRootNetwork;
     WSC_CTRL WscControl;
     // 1: a U-APSD service period is open, in which the root access point sends buffered packets. Never set, since a
@@ -149,12 +152,13 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     u8 UapsdSpOpen;
     DESIRED_TX_SETTING DesiredTxSetting;
     NET_COUNTERS counters;
-    // Ticks: last beacon or data frame from the root access point. Also set when the link connects, and during scans.
+    // Time of the last beacon or data frame from the root access point, in ticks. Also set when the link connects, and
+    // during scans while the link is connected.
     u32 BeaconRxTime;
     // Time of the last beacon from the root access point, in ticks, and the value of Mlme.Now32 at that time. Both are
     // only logged.
     u32 BeaconTick, BeaconNow32;
-    u32 LinkUpTime; // ticks: when the link was associated
+    u32 LinkUpTime; // time at which the link last joined a root access point, in ticks; 0: never
     UNCONFIRMED_SWITCH UnconfirmedSwitch;
     u8 ReplayCounter[8]; // replay counter of the link's reports of TKIP MIC failures
     Completion IfDownDone, LinkDownDone;

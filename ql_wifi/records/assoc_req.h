@@ -10,14 +10,14 @@ struct ASSOC_REQ_INFO {
     u8 SsidLen;
     char Ssid[SSID_LEN_MAX];
     u8 SupportedRatesLen, SupportedRates[12];
-    u8 SupportedChLen, SupportedCh[32]; // pairs: first channel, number of channels
-    u8 RsnIe[255], RsnIeLen;            // the whole RSN or WPA element; length 0: none
+    u8 SupportedChLen, SupportedCh[32]; // Supported Channels element: pairs of a first channel and a number of channels
+    u8 RsnIe[255], RsnIeLen;            // the whole RSN or WPA element; RsnIeLen 0: the request has no such element
     // bWmmCapable: 1 if the request contains a WMM element. bWscCapable: 1 if the station may join for WPS.
     u8 bWmmCapable, bWscCapable;
     u8 WmmQosInfo; // U-APSD settings in the WMM element
     VENDOR_CAP VendorCap;
     u8 ExtCapInfo[9];
-    u8 HtCapLen, HtCap[26]; // length 0: no HT capabilities
+    u8 HtCapLen, HtCap[26]; // HtCapLen 0: the request has no HT Capabilities element
     u8 VhtCap[12], VhtOp[5];
     u8 VhtCapLen, VhtOpLen;
     u8 OpModeNotifyValid, OpModeNotify;

@@ -14,8 +14,8 @@ inline bool ate_running(const AdapterFrame *pAd)
 
 enum : u32 { // bits of ATE_BAND_INFO::Mode
     ATE_MODE_BIT_START = 0x1,
-    // Set from the start of test frames until their stop, also after the last frame. The private command "ATE" sets
-    // this bit for a carrier or tone, too.
+    // Set when test frames start, and cleared only when they are stopped, even if the last frame was sent long before.
+    // The private command "ATE" also sets this bit for a carrier or tone.
     ATE_MODE_BIT_TXFRAME = 0x2,
     ATE_MODE_BIT_RXFRAME = 0x4,
     ATE_MODE_BIT_TXCONT = 0x8,
@@ -23,22 +23,22 @@ enum : u32 { // bits of ATE_BAND_INFO::Mode
     ATE_MODE_BIT_TXCARS = 0x20,
     ATE_MODE_BIT_MPS = 0x40, // a sequence of test frames is being sent (MPS_CB)
     ATE_MODE_BIT_RFTEST_SUB = 0x80,
-    ATE_MODE_BIT_STOP = 0x100, // test mode is off. No other bit is set then
+    ATE_MODE_BIT_STOP = 0x100, // the test mode is off
     ATE_MODE_BIT_RFTEST = 0x200,
-    // Set only on band 0: the factory tool has started a beamforming calibration, and has not read its final result
-    // yet.
+    // Used only on band 0. Set while the factory tool has started a beamforming calibration and has not read its final
+    // result yet.
     ATE_MODE_BIT_IBF_PENDING = 0x400,
     ATE_MODE_BIT_RFTEST3 = 0x800,
 
-    // Bits of the firmware's RF test. A second start of the test mode keeps them: without them, the stop would not end
-    // the RF test.
+    // All bits of the firmware's RF test. If the test mode is started a second time, these bits stay set: otherwise,
+    // the stop would not end the RF test.
     ATE_MODE_RFTEST = ATE_MODE_BIT_RFTEST_SUB | ATE_MODE_BIT_RFTEST | ATE_MODE_BIT_RFTEST3,
 };
 
-// --- multi-packet sequences (MPS): test frames whose settings change from item to item -----------------------------
+// --- multi-packet sequences (MPS): lists of items, each with its own number of test frames and its own settings ----
 constexpr u32 ATE_MAX_MPS_ITEMS = 1024;
 
-enum : u32 { // which setting of the items QL_MPSSetParm() changes
+enum : u32 { // parameter "type" of QL_MPSSetParm(): the setting that the function changes in all items of a sequence
     ATE_MPS_PARAM_ITEM = 0,
     ATE_MPS_PARAM_PHYMODE = 1,
     ATE_MPS_PARAM_PATH = 2,
@@ -60,8 +60,8 @@ struct MPS_CB {
     u32 mps_cnt;
     u8 running;  // 1: frames of an item are being sent
     u32 ref_idx; // index of the next item to load; the first item has index 1
-    // The items of the sequence, at index 1 to mps_cnt. Index 0 contains no item: its bits are 1 where commands have
-    // set a value in the items. Null: there is no sequence.
+    // The items of the sequence are at index 1 to mps_cnt. Element 0 is a mask: its bits are 1 for the settings that
+    // commands have given to the items. Null: there is no sequence.
     MPS_SETTING *mps_setting;
 };
 
@@ -69,7 +69,8 @@ struct MPS_CB {
 constexpr u32 ATE_TEST_BUF_LEN = 13311;
 constexpr u32 ATE_PATTERN_MAX = 128;
 constexpr u32 ATE_HEADER_LEN = 32;
-// TxCount of a transmission that only a stop ends. Some commands accept 0 for it.
+// Value of TxCount for a transmission that continues until it is stopped. Some commands accept 0 in place of this
+// value.
 constexpr u32 ATE_TX_ENDLESS = 0x8FFFFFFF;
 
 struct ATE_BAND_INFO {
@@ -78,15 +79,15 @@ struct ATE_BAND_INFO {
     // The test frame that the band sends: TX descriptor, 802.11 header and payload.
     u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes. Null: no test runs, or the band has no interface
     u32 FrameLen; // length of the frame in TestBuf without its descriptor. 0: no frame is built
-    // WCID of frames with PktTxTime: the station entry with this index may contain their rate. 0 for all other frames,
-    // whose descriptor contains the rate.
+    // WCID of the test frames if PktTxTime is set: their rate may come from the station entry with this index.
+    // Otherwise 0, because the descriptor of the frame contains the rate.
     u8 FrameWcid;
     NDIS_PACKET *TestPkt;
     u32 PktReady; // 0: TestPkt is outdated, and the next transmission builds it again
 
     u8 wdev_idx; // index of the interface whose own-MAC, WMM set and TX ring the test frames use
     u16 QueIdx;
-    s32 TxAntennaSel; // mask of TX paths. Negative: the low bits are the index of a spatial extension
+    s32 TxAntennaSel; // mask of TX paths; if negative, the low 8 bits are the index of a spatial extension
     u32 RxAntennaSel;
     u8 Channel, Channel2; // centre channels. Channel2 is the centre of the second segment of 80+80 MHz
     u8 ChannelBand;       // 0: 2.4 GHz, else 5 GHz
@@ -95,41 +96,44 @@ struct ATE_BAND_INFO {
     u8 BW, PerPktBW; // BW_*. BW: width of the channel. PerPktBW: width of the test frames
     u8 TxMode;       // MODE_*
     u8 Mcs;          // rate index. For CCK, 9 to 11 are the rates with a short preamble
-    u8 Nss;          // spatial streams; 0 means 1
+    u8 Nss;          // number of spatial streams; 0 counts as 1
     u8 Stbc, Ldpc, Sgi;
     u8 ETxBf, ITxBf;
 
     u32 TxLength;
-    // Numbers of frames: to send, queued so far, and returned by the chip after sending.
+    // TxCount: number of test frames to send. TxedCount: number of frames queued so far. TxDoneCount: number of frames
+    // that the chip has returned after sending.
     u32 TxCount, TxedCount, TxDoneCount;
-    u8 TxPending; // 1: frames of the last start are not queued yet, or a sequence runs
+    u8 TxPending; // 1: some test frames are not queued yet, or an MPS sequence runs
     u32 FreqOffset, IPG, ThermalValue, DutyCycle;
 
-    // Test frames with a given duration: the driver computes their length from it.
-    u32 PktTxTime; // us; 0: frames have the length TxLength
+    // Settings of test frames with a given duration. The driver computes all of them from PktTxTime.
+    u32 PktTxTime; // duration of a test frame in us; 0: test frames have the length TxLength
     u32 PktLength, MsduLength, PktHdrLen, AmpduCount;
     u8 NeedQos, NeedAmsdu, NeedAmpdu;
 
     u8 FagcRssiPath;
-    // 802.11 header of test frames. Frames begin with its first PktHdrLen bytes if PktTxTime is set, and with its first
-    // HdrLen bytes otherwise. The addresses of the test replace those in the header.
+    // 802.11 header of the test frames. A frame begins with the first PktHdrLen bytes of this header if PktTxTime is
+    // set, and otherwise with the first HdrLen bytes. The driver then writes the addresses of the test into the frame.
     u8 Header[ATE_HEADER_LEN];
     u16 HdrLen;
     u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN], Addr3[ADDR_LEN];
-    u32 FixedPayload; // 0: the pattern once, then zeros. 1: the pattern repeated. 2: random bytes
+    // content of the payload. 0: the pattern once, then zeros. 1: the pattern repeated. 2: random bytes
+    u32 FixedPayload;
     u8 Payload[ATE_PATTERN_MAX];
     u32 PayloadLen; // length of the pattern in Payload
 
     MPS_CB Mps;
     u8 ToneRuns;
-    u8 RadioWasOff; // 1: the start of the test switched the radio on, and the end switches it off again
-    u64 OwnMacs;    // bit n: the test has opened own-MAC n on this band
+    // 1: the radio was off before the test. The start of the test has switched it on, and the end switches it off again
+    u8 RadioWasOff;
+    u64 OwnMacs; // bit n: the test has opened own MAC address n on this band, and the end of the test closes it
     // Bit n: the test has changed the firmware setting kFunctions[n] of ate_backup.cpp. Settings of the whole card are
     // recorded in band 0.
     u16 ChangedFunctions;
 
-    // 1: the test has switched this power feature on. Channel switches read BFBackoffEn. PowerPercentEn and
-    // PowerPercent are only stored. TestSkuOn (power_limits.h) is the same switch for the SKU limits.
+    // BFBackoffEn: 1 if channel switches limit the power of beamformed frames. PowerPercentEn and PowerPercent are only
+    // stored. The switch for the SKU limits is TestSkuOn (power_limits.h).
     u8 PowerPercentEn, BFBackoffEn;
     u32 PowerPercent;
 };
@@ -155,7 +159,7 @@ constexpr u32 ATE_LOG_BUFFER_NUM = 3;
 
 struct ATE_RDD_LOG { // one radar pulse
     u32 prefix, count;
-    u8 continued; // 1: the entry before this one has a pulse of the same firmware event
+    u8 continued; // 1: this pulse and the pulse of the previous entry come from the same firmware event
     le32 raw[2];
 };
 struct ATE_RECAL_LOG {
@@ -181,7 +185,8 @@ struct ATE_LOG_CB {
 };
 
 // --- statistics of received frames ----------------------------------------------------------------------------------
-struct ATE_RX_STATISTIC { // qa_rx_report.cpp reads most of these 32-bit words by number
+// qa_rx_report.cpp reads most of this struct as an array of 32-bit words, so the fields must keep their order
+struct ATE_RX_STATISTIC {
     // [0]: frames received on any band. [1]: frames received on the channels of the second band.
     u32 RxCount[HDEV_BAND_NUM];
     u32 RssiCount;
@@ -207,10 +212,10 @@ struct ATE_PEER { // receiver of beamformed test frames
     u8 Wcid, BssIdx;
     u8 Addr[ADDR_LEN];
 };
-constexpr u32 ATE_PEER_NUM = 5; // the WCID is the index in ATE_CTRL::Peer; nothing reads entry 0
+constexpr u32 ATE_PEER_NUM = 5; // a peer's WCID is its index in ATE_CTRL::Peer; element 0 is never read
 
-// Peer that a command describes, because no association has negotiated its capabilities. Band stays 0. Rca2 and Rv are
-// only stored.
+// Peer whose capabilities a private command sets, because no association has negotiated them. Band is always 0. Rca2
+// and Rv are only stored.
 struct ATE_MANUAL_PEER {
     u8 Addr[ADDR_LEN];
     u8 Band;
@@ -229,12 +234,12 @@ struct ATE_MANUAL_PEER {
     u8 VhtMcsSet[8];
 };
 
-struct ATE_BF_REPORT { // last beamforming report of the firmware that a command has requested
+struct ATE_BF_REPORT { // the last beamforming report that a command has requested from the firmware
     u8 Awaited;        // BF_REPORT_*: kind of report that ends the wait. 0: no command waits
     u16 Subcarrier;    // BF_REPORT_DATA ends the wait only for this subcarrier
     u8 Arrived, Length;
     u8 Data[28];
-    u8 CalArrived, CalStatus; // result of an implicit-beamforming calibration
+    u8 CalArrived, CalStatus; // CalStatus: result of an implicit-beamforming calibration; valid while CalArrived is 1
 };
 
 // --- loopback test of the host interface ----------------------------------------------------------------------------
@@ -266,7 +271,7 @@ struct ATE_LOOPBACK {
     u8 IsRunning;
     u8 WaitRx; // 1: the test waits for its last packet to come back
     u8 IsDefaultPattern;
-    // 1: a loopback test has stopped the firmware, or has tried to. This stays set until the card opens again
+    // 1: a loopback test has stopped the firmware, or has tried to stop it. Stays 1 until the card opens again
     u8 FwStopped;
     SpinLock lock;
     LOOPBACK_RESULT Result;
@@ -318,9 +323,10 @@ struct ATE_CTRL {
     u32 BkFreqOffset;
     u8 ManualFreqSet; // 1: the end of the test restores the frequency registers. No command sets this yet
 
-    // Completed when the TX thread has started, and when a capture status or a beamforming report has arrived.
+    // Signalled when the TX thread has started, when a capture status has arrived, and when a requested beamforming
+    // report has arrived.
     Completion CmdDone;
-    u32 WaitTime; // ticks
+    u32 WaitTime; // longest wait for CmdDone, in ticks
     ICAP_STATUS IcapStatus;
     ATE_BF_REPORT BfReport;
     // Recalibration that the firmware is reporting: function, id, and bytes received so far.
@@ -330,7 +336,8 @@ struct ATE_CTRL {
     u8 MuEnable, MuUsers;
     u8 TxBfInitMode, BfEverEnabled;
 
-    // BSSs and stations that the test has opened in the firmware, a bit for each. The end of the test closes them.
+    // Bit masks of the BSSs (by BSS index) and of the stations (by WCID) that the test has opened in the firmware. The
+    // end of the test closes them.
     u64 TestBsses;
     u32 Stations[4];
 
@@ -344,8 +351,8 @@ struct ATE_CTRL {
 
 struct TestMode {
     ATE_CTRL ATECtrl;
-    // The values below stay when the card closes. With BfCertification, test frames use spatial extension 0 if
-    // BfCertificationOn is set, and otherwise 24. TssiGain is only logged.
+    // The fields below keep their values when the card closes. If BfCertification is set, test frames use spatial
+    // extension 0 or 24: 0 if BfCertificationOn is set, otherwise 24. TssiGain is only logged.
     u8 BfCertification, BfCertificationOn;
     ATE_MANUAL_PEER ManualPeer;
     u8 TssiGain;

@@ -1,4 +1,5 @@
-// Results of the automatic channel selection: measurements of each channel, and the BSSs that were received there.
+// Data of the automatic channel selection: its state, the measurements of each channel, and the BSSs that were received
+// there.
 #pragma once
 
 #include "ql_wifi/records/channel.h"
@@ -22,9 +23,10 @@ enum : u32 { AUTO_CH_SEL_ST_IDLE = 0, AUTO_CH_SEL_ST_SCANNING = 1, AUTO_CH_SEL_S
 
 struct CHANNELINFO { // one channel of the band
     u8 PrimChannel, CenChannel;
-    u8 BW;    // BW_*: width of the block around CenChannel
+    u8 BW;    // BW_*: width of the channel block around CenChannel
     u8 BwCap; // 1: the BSS can use its configured width on this channel
-    // 1: the channel must not be selected. It is on the skip list, or it needs a CAC while SelectsForZeroWait is set.
+    // 1: the channel must not be selected. It is on the configured skip list, or it needs a CAC while
+    // BGND_SCAN_CTRL::SelectsForZeroWait is set.
     u8 SkipList;
     u8 SkipChannel; // 1: SkipList is set for this channel, or for another channel of its block
     u8 Measured;
@@ -48,13 +50,13 @@ struct AUTO_CH_CTRL {
     u16 BssNr;
     BSSINFO BssInfoTab[AUTO_CH_BSS_NUM];
     u8 MeasuredCh;   // channel that is being measured; 0: none
-    u32 BusyAtStart; // total busy time of the band when the measurement began
+    u32 BusyAtStart; // busy-time counter of the band when the measurement began
     u32 FalseCcaTotal;
 
     // State of AUTO_CH_SEL_STATE_MACHINE, which measures one channel after the other.
     u8 ScanChIdx;
     s8 ScanWdevIdx;     // index of the interface that requested the scan
-    u8 NextChannel;     // selected channel, until the switch to it is queued; 0: none
+    u8 NextChannel;     // channel that was selected, until the switch to this channel is queued; 0: none
     u8 ScanInterrupted; // 1: a channel selection was cancelled, for example by a restart, and will start again
     VSMP_TIMER AutoChSelScanTimer;
     STATE_MACHINE_FUNC Func[u32(AUTO_CH_SEL_ST_NUM) * u32(AUTO_CH_SEL_MSG_NUM)];

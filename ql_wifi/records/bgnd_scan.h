@@ -26,11 +26,11 @@ enum : u32 {
     BGND_SCAN_MSG_WAIT_RUNNING = 9,
     BGND_SCAN_MSG_NUM = 10,
 };
-enum : u8 { // types of a background scan; each BGND_SCAN_MSG_START contains one
+enum : u8 { // type of a background scan, which BGND_SCAN_MSG_START contains
     BGND_SCAN_NONE = 0,
-    BGND_SCAN_PARTIAL = 1, // scans one channel at a time, in seconds with little traffic
+    BGND_SCAN_PARTIAL = 1, // scans one channel at a time, with pauses, and only while there is little traffic
     BGND_SCAN_FULL = 2,
-    BGND_SCAN_AND_SWITCH = 3, // a full scan, then a switch to the best channel
+    BGND_SCAN_AND_SWITCH = 3, // scans all channels, then switches the BSSs to the best channel
 };
 
 struct BGND_SCAN_CHANNEL {
@@ -63,25 +63,28 @@ struct BGND_SCAN_CTRL {
     STATE_MACHINE_FUNC Func[u32(BGND_SCAN_STATE_NUM) * u32(BGND_SCAN_MSG_NUM)];
 
     u8 ScanType; // BGND_SCAN_*
-    // 1: the BSSs switch to the best channel when this scan ends, unless a client link needs the present channel
+    // 1: when this scan ends, the BSSs switch to the best channel, unless a client link needs the present channel
     u8 IsSwitchChannel;
-    u16 ScanDuration;                        // ms on each channel
+    u16 ScanDuration;                        // time on each channel, ms
     u32 PartialScanInterval, PartialCounter; // seconds
-    u8 DriverTriggerSupport;                 // 1: noise on the channel starts a scan
-    u8 Noisy, NoisyThreshold;                // percent
+    u8 DriverTriggerSupport;                 // 1: strong noise on the operating channel starts a background scan
+    // Noisy: percentage of the channel's idle time that has strong noise. NoisyThreshold: a scan starts only above this
+    // percentage.
+    u8 Noisy, NoisyThreshold;
     u32 BusyTimeThreshold;
     u32 IPIIdleTime, IPIIdleThreshold; // units of 8 us
 
-    // Channel for which a CAC on the second receive path was last requested. The BSSs use another channel during this
-    // CAC. After the CAC, the field keeps its value. 0: none.
+    // Channel of the last requested CAC on the second receive path. The BSSs use another channel during this CAC. The
+    // field keeps its value after the CAC, until the request is cancelled. 0: none.
     u8 ZeroWaitCh;
     // 1: the running channel selection searches for a channel that needs no CAC. The BSSs use this channel during the
     // CAC of ZeroWaitCh.
     u8 SelectsForZeroWait;
     u8 RadarDetected;
-    u32 BgnCacTime; // ms
+    u32 BgnCacTime; // duration of a CAC on the second receive path, ms
 
-    // Beamforming of each station (by WCID) before the receive path was moved. 0: none, 1: implicit, 2: explicit.
+    // Beamforming of each station (by WCID) before the second receive path was moved to another channel. 0: none, 1:
+    // implicit, 2: explicit.
     u8 BfState[MAX_LEN_OF_MAC_TABLE];
 };
 

@@ -26,7 +26,8 @@ struct REORDER_POOL {
     } freelist;
 };
 
-constexpr u32 BA_ENTRY_NUM = 8 * MAX_LEN_OF_MAC_TABLE; // one entry for each peer and TID. Index 0 means "no session"
+// entries for 8 TIDs of each peer. Entry 0 is unused, because the index 0 means "no session"
+constexpr u32 BA_ENTRY_NUM = 8 * MAX_LEN_OF_MAC_TABLE;
 
 enum : u32 { ORI_BA_NONE = 0, ORI_BA_ALLOCATED = 1, ORI_BA_WAIT_RSP = 2, ORI_BA_DONE = 3 };
 enum : u32 { REC_BA_NONE = 0, REC_BA_ALLOCATED = 1, REC_BA_SETTING_UP = 2, REC_BA_ACCEPTED = 3, REC_BA_ACTIVE = 4 };
@@ -91,7 +92,7 @@ struct BA_TABLE {
 struct BlockAck {
     BA_TABLE BATable;
     REORDER_POOL ReorderPool;
-    // A caller that needs several of these locks takes them in this order. The locks are outside BATable because
-    // BATableInit() clears the whole table.
+    // The locks for BATable, for the lists of waiting frames, and for ReorderPool. A caller that needs several of them
+    // takes them in this order. They are outside BATable because BATableInit() clears the whole table.
     SpinLock BATableLock, ReorderListLock, ReorderPoolLock;
 };

@@ -43,7 +43,9 @@ struct BCN_IE_LIST {
     u8 ExtCapInfo[9];
     u8 HtCapability[26], HtCapabilityLen;
     u8 AddHtInfo[22], AddHtInfoLen;
-    u8 NewExtChannelOffset; // secondary channel after a channel switch, or EXT_CHANNEL_OFFSET_NONE
+    // EXT_CHA_*: side of the secondary channel after an announced channel switch; EXT_CHANNEL_OFFSET_NONE: not
+    // announced
+    u8 NewExtChannelOffset;
     u8 vht_cap_ie[12], vht_op_ie[5], vht_cap_len, vht_op_len;
     u8 wb_info[3], wb_info_len; // Wide Bandwidth Channel Switch element: width and both centre channels
 };
@@ -58,8 +60,10 @@ struct BSS_ENTRY {
     u8 Erp;
     u8 HtCapability[26], HtCapabilityLen;
     u8 AddHtInfo[22], AddHtInfoLen;
-    u8 NewExtChanOffset; // secondary channel after a channel switch, or EXT_CHANNEL_OFFSET_NONE
-    s8 Rssi;             // dBm, or RSSI_NOT_MEASURED
+    // EXT_CHA_*: side of the secondary channel after an announced channel switch; EXT_CHANNEL_OFFSET_NONE: not
+    // announced
+    u8 NewExtChanOffset;
+    s8 Rssi; // dBm, or RSSI_NOT_MEASURED
     u8 VhtCapLen, VhtOpLen, VhtCap[12], VhtOp[5];
     u8 Privacy, Hidden;
     u16 CapabilityInfo;
@@ -67,7 +71,7 @@ struct BSS_ENTRY {
     u16 CfpMaxDuration, CfpDurRemaining;
     u8 SsidLen;
     char Ssid[SSID_LEN_MAX];
-    u32 LastBeaconRxTime; // ticks
+    u32 LastBeaconRxTime; // time of the last beacon or probe response, in ticks
     u8 bSES;
     u32 AKMMap, PairwiseCipher, GroupCipher; // AKM_*, CIPHER_*
     u16 RsnCapability;
@@ -89,6 +93,6 @@ struct BSS_ENTRY {
 };
 
 struct BSS_TABLE {
-    u8 BssNr; // number of entries in use, from index 0 without gaps
+    u8 BssNr; // number of used entries of BssEntry, from index 0 without gaps
     BSS_ENTRY BssEntry[MAX_LEN_OF_BSS_TABLE];
 };

@@ -1,5 +1,5 @@
-// Calibration results of the radio. The firmware reports them. When the firmware starts again, the driver can send them
-// back: see rlmCalCacheApply().
+// Calibration results of the radio. They come from the firmware, or from the stored pre-calibration data. After the
+// firmware has started again, rlmCalCacheApply() can send the results to it.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -31,7 +31,7 @@ struct RXFI_CAL_INFO_T {
 };
 WIRE_SIZE(RXFI_CAL_INFO_T, 868);
 
-struct RXFD_CAL_INFO_T { // results of one channel group
+struct RXFD_CAL_INFO_T { // calibration results of one channel group
     le16 reserved0, group_map;
     le32 channel_group;
     u8 data[1344];

@@ -3,7 +3,7 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-enum : u16 { // HT_CAPABILITY::Info
+enum : u16 { // bits and fields of HT_CAPABILITY::Info
     HT_CAP_LDPC = 0x0001,
     HT_CAP_WIDTH_40 = 0x0002,
     HT_CAP_SMPS = 0x000C, // SM power save: 0 static, 1 dynamic, 3 disabled
@@ -41,7 +41,7 @@ struct HT_OPERATION {
 };
 WIRE_SIZE(HT_OPERATION, 22);
 
-enum : u32 { // VHT_CAPABILITY::Info
+enum : u32 { // bits and fields of VHT_CAPABILITY::Info
     VHT_CAP_MAX_MPDU = 0x00000003,
     VHT_CAP_WIDTH_SET = 0x0000000C, // 1: 160 MHz, 2: 160 and 80+80 MHz
     VHT_CAP_LDPC = 0x00000010,
@@ -58,8 +58,8 @@ enum : u32 { // VHT_CAPABILITY::Info
 
 struct VHT_CAPABILITY {
     le32 Info; // VHT_CAP_*
-    // Map: two bits for each stream, 0 for up to MCS 7, 1 for up to MCS 8, 2 for up to MCS 9, 3 for no support. Rate:
-    // Mbit/s.
+    // RxMcsMap, TxMcsMap: two bits for each number of spatial streams. 0: up to MCS 7, 1: up to MCS 8, 2: up to MCS 9,
+    // 3: not supported. RxMaxRate, TxMaxRate: highest data rate in Mbit/s.
     le16 RxMcsMap, RxMaxRate;
     le16 TxMcsMap, TxMaxRate;
 };

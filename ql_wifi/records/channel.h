@@ -7,10 +7,10 @@
 constexpr u32 MAX_CHANNEL_ENTRIES = 59;
 
 constexpr u8 LAST_2G_CHANNEL = 14;
-// channel: a 20 MHz channel or a centre channel.
+// True: the channel is on 5 GHz. It may be a 20 MHz channel or the centre channel of a wider one.
 constexpr bool is_5g_channel(u32 channel) { return channel > LAST_2G_CHANNEL; }
 
-enum : u32 { // CHANNEL_ENTRY::Flags
+enum : u32 { // bits of CHANNEL_ENTRY::Flags
     CHANNEL_PASSIVE_SCAN = 0x002,
     CHANNEL_NO_EXT_ABOVE = 0x010,
     CHANNEL_NO_EXT_BELOW = 0x020,
@@ -19,9 +19,9 @@ enum : u32 { // CHANNEL_ENTRY::Flags
     CHANNEL_160M_CAP = 0x100,
 };
 
-// Bits of CHANNEL_ENTRY::bEffectedChannel: how a neighbouring BSS uses the channel, which our 40 MHz BSSs could
-// disturb. OBSS_SECONDARY: as the secondary channel of its 40 MHz. OBSS_HT: as the primary channel of an HT BSS.
-// OBSS_LEGACY: as the channel of a BSS without HT.
+// Bits of CHANNEL_ENTRY::bEffectedChannel. A bit is set if a neighbouring BSS uses the channel, and our 40 MHz BSSs
+// could disturb it. OBSS_SECONDARY: it is the secondary channel of a 40 MHz BSS. OBSS_HT: it is the primary channel of
+// an HT BSS. OBSS_LEGACY: it is the channel of a BSS without HT.
 enum : u8 { OBSS_SECONDARY = 0x1, OBSS_HT = 0x2, OBSS_LEGACY = 0x4 };
 
 struct CHANNEL_ENTRY {
@@ -30,15 +30,15 @@ struct CHANNEL_ENTRY {
     u8 bEffectedChannel; // OBSS_*, from the latest scan for overlapping BSSs
     // Transmit power for two groups of antenna chains. Always 0, because nothing fills the table TxPower.
     s8 Power, Power2;
-    u8 MaxTxPwr; // dBm, sent in the Country element
+    u8 MaxTxPwr; // highest allowed transmit power, dBm; the Country element announces this value
     u8 DfsReq;   // 1: the channel requires radar detection
     u8 PowerData[4];
     u32 Flags; // CHANNEL_*
 };
 static_assert(sizeof(CHANNEL_ENTRY) == 16);
 
-// A group of channels of a region: consecutive on 2.4 GHz, four numbers apart on 5 GHz. A list of groups ends with
-// FirstChannel 0.
+// A group of channels of a region. The channel numbers are consecutive on 2.4 GHz, and four apart on 5 GHz. A list of
+// groups ends with FirstChannel 0.
 struct CH_DESC {
     u8 FirstChannel;
     u8 NumOfCh;
@@ -51,12 +51,12 @@ struct Channels {
     u8 ChannelListNum;
     u8 ChannelListNum2G;                  // number of 2.4 GHz channels, and so the index of the first 5 GHz channel
     u8 ChannelListEnd5G;                  // index behind the last 5 GHz channel, or 0 without 5 GHz channels
-    const CH_DESC *pChDesc2G, *pChDesc5G; // channels of the configured regions
+    const CH_DESC *pChDesc2G, *pChDesc5G; // groups of channels that the configured regions allow
     u8 CoexFallbackTo20; // 1: the 2.4 GHz BSSs use 20 MHz instead of 40 MHz because of another BSS or a station
     // Tick at which Handle_BSS_Width_Trigger_Events last selected 20 MHz. Nothing reads this field.
     u32 CoexFallbackTime;
-    // Numbers of rows in USARegulatoryInfo or JapanRegulatoryInfo that limit the transmit power. The driver never sets
-    // these numbers. They stay 0, which means no limit.
+    // Indexes of the rows in USARegulatoryInfo or JapanRegulatoryInfo that limit the transmit power. The driver never
+    // sets them. They stay 0, which means no limit.
     u8 RegulatoryClass[16];
     u8 DetectOverlappingPeriodicRound; // set to 31 by Handle_BSS_Width_Trigger_Events. Nothing reads this field
     u8 ChannelSetBusy;                 // 1: vsmp_set_channel is switching a band to another channel

@@ -36,7 +36,7 @@ constexpr u8 FW_DL_BY_DOWNLOAD_RING = 2;
 
 struct CHIP_CAP {
     u8 txd_size, rxd_size;
-    u8 tx_hw_hdr_len, rx_hw_hdr_len; // bytes for the descriptor in front of a frame
+    u8 tx_hw_hdr_len, rx_hw_hdr_len; // length of the descriptor in front of a frame, in bytes
     u32 asic_feature_flags, phy_feature_flags;
     u32 hif_type; // HIF_*
     u32 mcu_kind_flags;
@@ -47,7 +47,7 @@ struct CHIP_CAP {
     u8 mbss_max_num, bcn_slot_num;
     u8 vco_cal_mode;
     u8 txbf_support, snr_formula, max_path_num;
-    u8 vht_tx_mcs_max, vht_rx_mcs_max; // codes of the VHT MCS map; 2: MCS 0 to 9
+    u8 vht_tx_mcs_max, vht_rx_mcs_max; // highest supported MCS, as a code of the VHT MCS map; 2: MCS 9
     u16 efuse_map_start, efuse_map_end;
     // An eFuse with efuse_min_blocks free blocks or more contains no EEPROM image.
     u8 efuse_map_blocks, efuse_min_blocks;
@@ -62,7 +62,8 @@ struct CHIP_CAP {
     u32 rom_patch_addr;
     u8 fw_dl_type;
     u8 cmd_header_len, cmd_padding_len;
-    // never set, so the driver uses the built-in images. 1: it reads the images from files below /lib/firmware
+    // 1: the driver reads the firmware images from files below /lib/firmware. Never set, so the driver uses the
+    // built-in images
     u8 fw_from_file;
     const u8 *fw_image;
     const char *fw_bin_file_name;
@@ -83,7 +84,8 @@ struct CHIP_CAP {
     u8 rate_alg; // initial value of VSMP_ADAPTER::RateAlg, which selects the rate adaptation algorithm
     u16 tx_burst_txop;
     u8 wmm_set_num;
-    u16 ext_cmd_port_queue; // port and queue for commands that carry firmware download data
+    // port and queue of the commands that contain a piece of the firmware image during the download
+    u16 ext_cmd_port_queue;
     u8 hw_amsdu, auto_ba;
     u8 ps_handling;    // 2: the firmware handles the power save of stations
     u8 rx_ddone_check; // 1: a received frame may span several descriptors
@@ -100,7 +102,8 @@ struct CHANNEL_SWITCH_CFG {
     u8 Bw; // BW_*
     u8 TxStream, RxStream;
     u8 bScan;
-    u8 bDnlCal; // 1: the firmware skips the TX calibration, because the channel is being checked for radar
+    // 1: the channel is being checked for radar, so the firmware skips the TX calibration. Has no effect on scans
+    u8 bDnlCal;
     u8 BandIdx;
     u8 Channel_Band; // set only in test mode; not 0: the channel is on 5 GHz
     u32 OutbandFreq;
@@ -127,7 +130,7 @@ struct BA_CTRL { // starts or ends a block-ack session in the chip's station tab
 struct STA_REC_BA_CFG {
     u8 MuarIdx, BssIdx, WlanIdx, Tid;
     u8 BaDirection; // BA_SESSION_*
-    u8 BaEnable;    // bit mask with the bit of the TID: starts the session. 0: ends the session
+    u8 BaEnable;    // 1 << Tid: starts the session. 0: ends the session
     u8 AmsduCap;    // 1: we may send A-MSDUs in the session. Used only if we are the originator
     u16 BaStartSeq; // BaStartSeq, BaWinSize: first sequence number and window size of the session
     u16 BaWinSize;
@@ -157,7 +160,7 @@ struct WCID_TABLE_INFO { // one peer's entry in the chip's station table
 
 struct PROTECT_CFG { // protection settings of one band
     u8 band, long_nav, mm, gf, rifs, bw40, bw80, bw160;
-    u16 erp; // bit mask of the protected ERP modes
+    u16 erp; // bit mask of the ERP modes that are protected
 };
 
 struct TX_CNT_INFO {
@@ -184,8 +187,9 @@ struct TXBF_CAP_CFG {
 
 // --- CHIP_OPS: hooks of the chip -----------------------------------------------------------------------------
 struct CHIP_OPS {
-    // IoRead32Hook and IoWrite32Hook replace the access through the register window. Most hooks may be null, which
-    // their callers check. FillCmdHeader and KickOutCmdMsg must be set before the first command.
+    // IoRead32Hook and IoWrite32Hook replace the register access through the mapped window. Most hooks of this struct
+    // may be null, which their callers check. FillCmdHeader and KickOutCmdMsg must be set before the first firmware
+    // command.
     u32 (*IoRead32Hook)(const VSMP_ADAPTER *, u32 offset);
     void (*IoWrite32Hook)(const VSMP_ADAPTER *, u32 offset, u32 value);
     int (*eeinit)(VSMP_ADAPTER *);
@@ -357,11 +361,12 @@ struct PHY_OPS {
     int (*Smart_Carrier_Sense)(VSMP_ADAPTER *);
 };
 
-// Heart beat counters of the chip's two processors, from the last check. A counter that has not changed since the check
-// before is stored inverted. If it is still the same at the next check, the processor has stopped.
+// Heart beat counters of the chip's two processors, as read by the last check. If a counter has not changed since the
+// previous check, it is stored inverted. If it is still the same at the next check, the processor has stopped.
 struct HEART_BEAT {
     u32 N9, Cr4;
-    u8 Stopped; // 1: a stopped processor was reported. The driver checks no more until the card opens again
+    // 1: a stopped processor was reported. The driver then makes no further checks until the card opens again
+    u8 Stopped;
 };
 
 struct THERMAL_PROTECT_CFG {
@@ -375,7 +380,8 @@ struct THERMAL_PROTECT_CFG {
 };
 
 constexpr u32 STA_REC_HISTORY_NUM = 200;
-// A station record that was sent to the firmware; has no pointers, since the station may have been deleted.
+// A station record that was sent to the firmware. It contains no pointers, because the station may have been deleted
+// since.
 struct STA_REC_HISTORY {
     u8 BssIndex, WlanIdx, ConnectionState, MuarIdx;
     u32 ConnectionType, EnableFeature;
@@ -397,8 +403,8 @@ struct ChipTables {
     // Bit n: the chip delays the beacons (ExtMbssOffsetBitmap) or the TTTT (ExtTtttOffsetBitmap) of BSS n by an offset.
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap;
     u8 SegmentedLogDump;
-    // MAC addresses of the additional BSSs: profile keys MacAddress1 to 15, or derived from the card's address. Zeros:
-    // not set
+    // MAC addresses of the additional BSSs, from the profile keys MacAddress1 to MacAddress15, or derived from the
+    // card's address. All zeros: not set.
     u8 MbssAddress[MAX_MBSSID_NUM][ADDR_LEN];
     u8 RxHdrTrans; // 1: the chip translates received frames to 802.3
     u8 BfDefault;  // index of the beamforming profile that a new entry of the station table begins with
