@@ -37,30 +37,37 @@ struct COMMON_CONFIG {
     u32 BACapability;                   // fields BA_CAP_*
     u32 REGBACapability; // the configured values of the BACapability fields for windows, policy and automatic block ack
     u8 TxStream, RxStream;
-    // Configured rates of multicast frames. If a BSS has a narrower channel, its own channel width is used.
+    // Configured rates of multicast frames. If the channel of a BSS is narrower than this rate's width, the frames have
+    // the width of the channel.
     TX_RATE_WORD McastTransmit2G, McastTransmit5G;
-    u8 McastByCommand2G, McastByCommand5G; // 1: a command has set this rate, and it also applies to broadcast frames
+    // 1: a private command has set the multicast rate of the band. Broadcast frames then have the same rate
+    u8 McastByCommand2G, McastByCommand5G;
     u32 TxPowerPercentage[HDEV_BAND_NUM];
-    u32 TxPowerConfigured[HDEV_BAND_NUM]; // configured percentage; a power limit lowers only TxPowerPercentage
+    // configured power percentage; a power limit lowers TxPowerPercentage, but never this value
+    u32 TxPowerConfigured[HDEV_BAND_NUM];
     EDCA_SET APEdcaParm[WMM_SET_NUM];
     VHT_CAPABILITY VhtCapability; // only the beamforming bits are used
     u8 IcapMode;                  // mode of spectrum capture: ICAP_*; takes effect when the firmware starts
     u8 AutoTxAgc2G, AutoTxAgc5G;  // 1: automatic TX gain control, from bit AUTO_TX_AGC of NicConfig; never read
     u8 EDCCACtrl[HDEV_BAND_NUM];  // 1: energy-detect CCA is on
-    u8 bRXVOn;                    // profile key TXRX_RXV_ON: the chip also reports receive vectors
+    u8 bRXVOn;                    // 1: the chip also reports receive vectors; profile key TXRX_RXV_ON
     u16 NetTxqLen;
     u32 ETxBfEnCond, ITxBfEn;
-    u32 MUTxRxEnable;                          // 0: no MU-MIMO, 1: MU beamformer, 2: MU beamformee, 3: both
-    u8 vht_bw;                                 // VHT_BW_*
-    u8 bAggregationCapable, bPiggyBackCapable; // 1: on; profile key PktAggregate
-    u8 HtRdg, GBand256Qam;                     // 1: on; profile keys HT_RDG and G_BAND_256QAM
-    u8 CountryCodeSet;                         // 1: the profile or a command has set a country since the card opened
+    u32 MUTxRxEnable; // 0: no MU-MIMO, 1: MU beamformer, 2: MU beamformee, 3: both
+    u8 vht_bw;        // VHT_BW_*
+    // 1: the peers may aggregate frames and acknowledgements in the format of the chip's former vendor; profile key
+    // PktAggregate
+    u8 bAggregationCapable, bPiggyBackCapable;
+    // HtRdg: 1 if reverse direction grants are on (profile key HT_RDG). GBand256Qam: 1 if 256-QAM is on at 2.4 GHz
+    // (profile key G_BAND_256QAM).
+    u8 HtRdg, GBand256Qam;
+    u8 CountryCodeSet; // 1: the profile or a command has set a country since the card opened
     u8 IEEE80211H;
-    u8 b80211TPC;     // 1: TPC requests are answered, and TPC reports may lower the transmit power
-    u8 PwrConstraint; // power constraint that beacons announce, dB
+    u8 b80211TPC;     // 1: the driver answers TPC requests, and TPC reports may lower the transmit power
+    u8 PwrConstraint; // power constraint that beacons announce to stations, dB
     u8 bExtChannelSwitchAnnouncement;
 
-    u8 CfgMode;                           // wireless mode that was configured last: WMODE_*; only logged
+    u8 CfgMode;                           // WMODE_*: the wireless mode that was configured last; only logged
     u8 CountryRegion, CountryRegionABand; // bit 7: the EEPROM fixes the region
     char CountryCode[4];
     u8 RDRegion; // RD_REGION_*
@@ -68,7 +75,7 @@ struct COMMON_CONFIG {
     u8 CalCacheApply;
     u8 TxPowerSKUEn[HDEV_BAND_NUM], TxPowerPercentEn[HDEV_BAND_NUM];
 
-    u8 DisableOLBC; // 1: neighbouring legacy access points don't switch protection on
+    u8 DisableOLBC; // 1: neighbouring 802.11b networks never make our BSSs use ERP protection
     u8 bEnableTxBurst, RaBurstMode;
     u8 AckPolicy[WMM_QUE_NUM];
     u32 ETxBfTimeout, ITxBfTimeout;
@@ -76,7 +83,7 @@ struct COMMON_CONFIG {
     u8 SpatialExtensionOff, AntennaIndex;
 
     u32 HtOperMode; // HT_OPER_*
-    u8 TxBASize;    // configured block-ack window for sending, in frames, less 1; never read
+    u8 TxBASize;    // configured block-ack window for sending: number of frames minus 1; never read
     u8 BADecline, HtDisallowTKIP, HtMimoPs, HtDisabled;
     u8 bForty_Mhz_Intolerant;
     u8 bBssCoexEnable, BssCoexApCntThr;
@@ -89,7 +96,7 @@ struct COMMON_CONFIG {
     u32 Dot11BssWidthChanTranDelay; // s
 
     u8 vht_bw_saved; // the configured value of vht_bw; never read
-    u8 vht_sgi;      // 1: short guard interval at 80 and 160 MHz
+    u8 vht_sgi;      // 1: VHT rates use the short guard interval
     u8 vht_bw_signal, bNonVhtDisallow;
 
     u8 PsRetrieve;
@@ -115,9 +122,9 @@ struct CommonConfiguration {
     u16 Antenna; // bits 0 to 3: number of receive paths, bits 4 to 7: number of transmit paths
     u8 DbdcTxPath[HDEV_BAND_NUM], DbdcRxPath[HDEV_BAND_NUM];
     u8 RfIcType;
-    u16 NicConfig; // EEPROM word 0x36; 0 if the word is 0xFFFF
+    u16 NicConfig; // EEPROM word E2P_NIC_CONFIG (0x36); 0 if the word is 0xFFFF
     u8 RateAlg;
-    u8 RtsRate[HDEV_BAND_NUM]; // rate index of RTS frames; only logged
+    u8 RtsRate[HDEV_BAND_NUM]; // index of the rate of RTS frames; only logged
     // For each rate index of a frame: index of the basic rate at which the receiver acknowledges the frame.
     u8 ExpectedACKRate[HDEV_BAND_NUM][12];
     // Legacy rate that APSsPsInquiry() returns for group addresses, and for addresses without an authorized station. No
@@ -125,21 +132,25 @@ struct CommonConfiguration {
     // this band. Only the value of band 0 is read.
     TX_RATE_WORD MlmeTransmit[HDEV_BAND_NUM];
     s8 AgcBeforeScan; // receiver gain before a scan, restored afterwards
-    // configured for each band; a BSS copies this value when it opens, unless a command has set IGMP snooping for the
-    // BSS
+    // 1: IGMP snooping is configured for the band. A BSS copies this value when it opens, unless a command has set IGMP
+    // snooping for the BSS
     u8 IgmpSnEnable[HDEV_BAND_NUM];
     VSMP_TIMER Bss2040CoexistTimer;
-    u8 CoexFlags;        // COEX_FALLBACK_RUNNING, COEX_WIDTH_*
-    u8 BSSCoexist2040;   // requests for 20 MHz, with the bits of the 20/40 BSS Coexistence element
+    u8 CoexFlags; // COEX_FALLBACK_RUNNING, COEX_WIDTH_*
+    // requests to use 20 MHz, as bits of the 20/40 BSS Coexistence element (COEX_INFO_REQUEST, COEX_40M_INTOLERANT,
+    // COEX_20M_REQUEST)
+    u8 BSSCoexist2040;
     u8 bBssCoexScanning; // 1: a coexistence scan is running. It looks for BSSs that 40 MHz would disturb.
-    u8 CoexScanChannel, CoexScanSecondarySide; // channel and EXT_CHA_* of the last coexistence scan
-    u32 CoexScanTime;                          // time of the last coexistence scan, ticks
+    // channel of the last coexistence scan, and EXT_CHA_*: side of its secondary channel
+    u8 CoexScanChannel, CoexScanSecondarySide;
+    u32 CoexScanTime; // time of the last coexistence scan, ticks
     // 1: 40 MHz would disturb BSSs of the last coexistence scan, and the scan found more access points than
     // BssCoexApCntThr
     u8 CoexScanNeeds20MHz;
     u8 BssCoexApCnt; // number of access points that the last coexistence scan found; at most COEX_AP_MAX
     u8 CoexApAddrs[COEX_AP_MAX][ADDR_LEN];         // BSSIDs of the access points that BssCoexApCnt counts
     u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // set by the private commands with these names; never read
-    // command "DebugMntAddr": MAC address of the station or host that other commands mark in their output
+    // MAC address of a station or host, set by the private command "DebugMntAddr". Other commands mark this device in
+    // their output
     u8 MonitorAddr[ADDR_LEN];
 };

@@ -43,7 +43,8 @@ struct CT_TOKEN_QUEUE {
     CT_TOKEN_LIST *list;
 };
 
-struct TX_BLOCK_DEV { // a network device whose transmit queue is stopped, because a TX ring is full or tokens are short
+// a network device whose transmit queue is stopped, because a TX ring is full or too few tokens are free
+struct TX_BLOCK_DEV {
     ListLink list;
     NetDevice *dev;
 };
@@ -78,7 +79,7 @@ struct CT_TxP_Info {
 WIRE_SIZE(CT_TxP_Info, 44);
 enum : u16 { TXP_F_80211 = 0x1, TXP_F_MGMT = 0x4, TXP_F_CLEAR = 0x8 };
 
-constexpr u32 FP_TX_ELEMENT_NUM = 8192; // limit for the packets in FastPathTxQue and FastPathTxMgmtQue together
+constexpr u32 FP_TX_ELEMENT_NUM = 8192; // highest number of packets in FastPathTxQue and FastPathTxMgmtQue together
 
 struct FastPath {
     CT_CTRL_BLOCK *PktTokenCtrl; // null after a reset of the DMA rings, until they are initialized again
@@ -86,10 +87,10 @@ struct FastPath {
     // FPTxElementFreeNum is the number of packets that may still be queued. MinFPTxElementFreeNum is its lowest value
     // since the last reset of the DMA rings.
     u32 FPTxElementFreeNum, MinFPTxElementFreeNum;
-    u32 FPTxElementFullNum; // data frames dropped because FPTxElementFreeNum was 0
-    u32 WrongWlanIdxNum;    // frames refused because their WCID is out of range
+    u32 FPTxElementFullNum; // number of data frames that were dropped because FPTxElementFreeNum was 0
+    u32 WrongWlanIdxNum;    // number of frames that were refused because their WCID is out of range
     Tasklet fp_tasklet;
     u8 fp_tasklet_ready;
     SpinLock fp_ring_lock; // protects the TX rings; taken with BhLock
-    u64 TxFromStack;       // packets received from the network stack
+    u64 TxFromStack;       // number of packets received from the network stack
 };

@@ -18,8 +18,8 @@ enum : u32 {
     DFS_MSG_NUM = 5,
 };
 
-// ZeroWaitState: the state of a zero-wait CAC. The second receive path checks a channel for radar while the BSSs use
-// another channel.
+// Values of DFS_PARAMETERS::ZeroWaitState, the state of a zero-wait CAC. The second receive path checks a channel for
+// radar while the BSSs use another channel.
 enum : u8 {
     DFS_ZW_IDLE = 0,
     INIT_CAC = 1, // the CAC has not started yet
@@ -47,16 +47,18 @@ enum : u8 { // commands to a radar detector
 
 struct DFS_CHANNEL {
     u8 Channel;
-    u16 NonOccupancy; // seconds until the channel may be used again
+    u16 NonOccupancy; // seconds that are left of the non-occupancy period; 0: no such period
     u8 Flags;
 };
 
 struct DFS_PARAMETERS {
-    // DfsGetSysParameters() sets these fields from the band's current settings before each decision. It leaves
-    // DfsChBand and RadarDetected as they are.
-    // Band0Ch, Band1Ch: with 80+80 MHz, a channel of the lower and of the upper segment. With any other width, Band0Ch
-    // is the channel, and Band1Ch is 0.
-    // DfsChBand[n]: 1 if segment n needs radar detection. RadarDetected[n]: 1 if detector n has reported radar.
+    // DfsGetSysParameters() and DfsGetDetectorParameters() set most of these fields from the current settings of the
+    // band or of the radio. They don't change DfsChBand and RadarDetected.
+    // Band0Ch, Band1Ch: with 80+80 MHz, a channel of the lower and of the upper segment. With any other width, Band1Ch
+    // is 0, and Band0Ch is the band's channel, or the zero-wait channel while radar detection concerns that channel.
+    // DfsChBand: 1 if a segment needs radar detection. Element 0 is for the lower segment or the only one, element 1
+    // for the upper segment of 160 or 80+80 MHz.
+    // RadarDetected[n]: 1 if detector n has reported radar since the detectors were started.
     u8 Band0Ch, Band1Ch;
     u8 PrimCh, PrimBand;
     u8 Bw; // BW_*
@@ -67,9 +69,10 @@ struct DFS_PARAMETERS {
     u8 DfsChBand[2], RadarDetected[2];
     u8 RDMode; // RD_*_MODE
 
-    // 1: the detectors are suspended or failed to start, and start again at low throughput. 2: they have started again.
+    // 1: the detectors are suspended or failed to start, and will start again when the throughput is low. 2: they have
+    // started again.
     u8 RddTpState;
-    u8 DetRateMode; // detector test: bit 0 for detector 0, bit 1 for detector 1
+    u8 DetRateMode; // bit mask of the detectors in a detector test; 0: no test runs
     u8 RddStarted;
     u8 PulseDbgMode;
     u8 dbdc_mode;
@@ -86,15 +89,16 @@ struct DFS_PARAMETERS {
     u8 DfsZeroWaitCacTime; // minutes; 255: the time depends on the channel
 
     // Work that is repeated each second until it succeeds.
-    u8 CacRefused;     // 1: the firmware refused the start or the end of a CAC
-    u8 TxStartRefused; // 1 + index of the band whose data the firmware still holds back after radar; 0: none
+    // 1: the firmware refused the last command that starts or ends a CAC, or that starts normal operation without a CAC
+    u8 CacRefused;
+    u8 TxStartRefused; // 1 + index of the band whose frames the firmware still holds back after radar; 0: none
     u8 RestartWanted;  // 1: the 5 GHz BSSs have to restart
 };
 
 struct RadarDetection {
     DFS_PARAMETERS DfsParameter;
-    // Seconds until a channel may be used again, by channel number. Keeps the values while the channel list changes,
-    // and for channels that the current region lacks.
+    // Seconds until a channel may be used again. The index is the channel number. This array keeps the times while the
+    // channel list is replaced, and for channels that the current region lacks.
     u16 NonOccupancyByChannel[256];
     STATE_MACHINE_FUNC DfsFunc[u32(DFS_ST_NUM) * u32(DFS_MSG_NUM)];
 };

@@ -12,13 +12,13 @@ enum : u8 { // DOT11_H::RDMode
 
 struct DOT11_H {
     u8 RDMode;
-    // Countdown of a channel switch. CSCount: steps done, usually one for each beacon. CSPeriod: steps of the whole
-    // countdown.
+    // Countdown of a channel switch. CSCount: number of steps done, usually one for each beacon. CSPeriod: number of
+    // steps of the whole countdown.
     u8 CSCount, CSPeriod;
     u32 SecondsCount;         // seconds since the last CAC began; no code reads this field
-    u16 RDCount;              // seconds that the current CAC has lasted
-    u16 ChMovingTime;         // seconds that a CAC takes
-    u16 ZeroWaitChMovingTime; // seconds that a CAC takes on a channel that has passed a zero-wait CAC
+    u16 RDCount;              // seconds of the current CAC so far, without those in which a scan used the radio
+    u16 ChMovingTime;         // duration of a CAC in seconds
+    u16 ZeroWaitChMovingTime; // duration of a CAC in seconds, on a channel that has already passed a zero-wait CAC
     u8 OrgCh, NewCh;
     u8 IsSwitchAnnounced; // 1: beacons announce a channel switch that has not ended
 };

@@ -14,14 +14,15 @@ enum : u8 { // where the image is stored: E2P_*_MODE
 };
 
 enum : u8 { // bits of e2p_source: where the image in memory came from
-    // Alone: the image is from the eFuse. With another bit: only factory calibration in the image is from the eFuse.
+    // If no other bit is set, the image is from the eFuse. If another bit is set, only the factory calibration in the
+    // image is from the eFuse.
     E2P_SRC_EFUSE = 0x1,
     E2P_SRC_FLASH = 0x2,
     E2P_SRC_EEPROM = 0x4,
     E2P_SRC_BIN = 0x8,
 };
 
-enum : u8 { // where the firmware reads its part of the image
+enum : u8 { // where the firmware reads its part of the image: from the eFuse (OWN) or from the driver (BUFFER)
     EFUSE_MODE_OWN = 1,
     EFUSE_MODE_BUFFER = 2, // the driver sends this part of e2p_buffer to the firmware
 };
@@ -39,9 +40,9 @@ enum : u16 { // byte offsets of words in the EEPROM image
 };
 enum : u16 { E2P_CAL_PRECAL = 0x4, E2P_CAL_PA_TRIM = 0x8 }; // bits of the word E2P_CAL_FLAGS
 
-// Offsets and sizes of the stored calibration, counted from the beginning of a card's data in the flash or in the
-// calibration file. The first EEPROM_SIZE bytes belong to the image. Then follow 34 DCOC results and 47 DPD results,
-// one for each calibrated frequency, and the pre-calibration data.
+// Offsets and sizes of the stored calibration. The offsets count from the beginning of a card's data in the flash or in
+// the calibration file. The first EEPROM_SIZE bytes belong to the image. Then follow 34 DCOC results and 47 DPD
+// results, one for each calibrated frequency, and the pre-calibration data.
 constexpr u32 CAL_DCOC_OFFSET = EEPROM_SIZE, CAL_DCOC_SIZE = 34 * 256;
 constexpr u32 CAL_DPD_OFFSET = CAL_DCOC_OFFSET + CAL_DCOC_SIZE, CAL_DPD_SIZE = 47 * 216;
 constexpr u32 CAL_DPD_1_SIZE = 36 * 216; // CalDpdBuffer1 contains the first 36 DPD results, CalDpdBuffer2 the other 11
@@ -51,7 +52,7 @@ static_assert(CAL_PRECAL_OFFSET == 19880);
 
 struct EepromState {
     u8 E2pAccessMode;            // configured store: E2P_*_MODE from the profile, or the default store
-    u8 e2p_cur_mode;             // E2P_*_MODE in use. After the image was loaded from the eFuse, this is E2P_BIN_MODE
+    u8 e2p_cur_mode;             // E2P_*_MODE in use. If the image was loaded from the eFuse, this is E2P_BIN_MODE
     u8 e2p_source;               // E2P_SRC_*; 0: no image was loaded yet
     const char *e2p_source_name; // "EFUSE", "Default bin", the path of an image file, or null
     u8 e2p_load_failed;          // 1: the store was not read for lack of memory. e2p_buffer may differ from the store
@@ -63,9 +64,10 @@ struct EepromState {
     u16 EepromVersion; // high byte: release, low byte: version. Nothing reads this field
     u16 EepromCountryRegion;
 
-    // Stored calibration, loaded only from the flash or the calibration file. bDCOCReloaded and bDPDReloaded are 1 when
-    // the buffers contain all DCOC or DPD results of the store.
+    // DCOC and DPD results of the radio. They are loaded from the flash or the calibration file. A factory calibration
+    // replaces them, and writes them back. bDCOCReloaded, bDPDReloaded: 1 if the buffers contain all DCOC or all DPD
+    // results of the store.
     u8 *CalDcocBuffer, *CalDpdBuffer1, *CalDpdBuffer2;
     u8 bDCOCReloaded, bDPDReloaded;
-    u8 *PreCalReStoreBuffer; // CAL_PRECAL_SIZE bytes, or null
+    u8 *PreCalReStoreBuffer; // pre-calibration data, CAL_PRECAL_SIZE bytes; or null
 };

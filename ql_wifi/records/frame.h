@@ -14,8 +14,8 @@ constexpr u32 BSS_INFO_IDX_FIRST_MAP = 32;
 struct AdapterFrame {
     OS_HANDLE *OS_Handle;
     NetDevice *net_dev; // network device of the main interface
-    // fVSMP_ADAPTER_*. Change these bits only with flags_set() and flags_clear(), since the interrupt handler changes
-    // them, too.
+    // fVSMP_ADAPTER_*. Code changes these bits only with flags_set() and flags_clear(), because the interrupt handler
+    // may change other bits at the same time.
     u32 Flags;
     u32 Flags2;
     u32 OpStatusFlags; // OP_STATUS_*
@@ -24,7 +24,7 @@ struct AdapterFrame {
     u8 OpMode;         // OPMODE_*
     u32 dev_idx;       // index of the card, 0 to 2. 3: the card is not in the list of cards
 
-    // OPEN_*: steps that have begun since the card was opened. Closing the card undoes these steps.
+    // OPEN_*: steps that have begun since the card was opened. When the card closes, the driver undoes these steps.
     u32 OpenStepsDone;
 
     s32 VirtualIfCnt; // number of open network devices
@@ -33,7 +33,8 @@ struct AdapterFrame {
     Semaphore AutoRateLock;
     kern::NetStats *stats;
     iw_statistics *iw_stats;
-    // Lists of IP_GATHER_RECORDs. Each record holds the fragments of one IP datagram, until all can be queued together.
+    // Lists of IP_GATHER_RECORDs. Each record holds the fragments of one IP datagram, until all of them can be queued
+    // together.
     ListLink IpAssembleHead[WMM_QUE_NUM];
     u32 IpAssembleNum; // number of records on all lists of IpAssembleHead
     u8 QueueBusy[2];

@@ -9,11 +9,11 @@
 struct VSMP_ADAPTER;
 struct CMD_MSG;
 
-// Reads the payload of a reply, in the bottom half, while the command's sender waits. Returns false if the reply can't
-// be used, for example because it is too short.
+// Reads the payload of a firmware reply. Runs in the bottom half, while the command's sender waits. Returns false if
+// the reply can't be used, for example because it is too short.
 using RspHandler = bool (*)(CMD_MSG *, std::span<const u8> reply);
 
-enum : u8 { // values of CMD_MSG_ATTR::ctrl_flags
+enum : u8 { // bits of CMD_MSG_ATTR::ctrl_flags
     CMD_FLAG_NEED_RSP = 0x01,
     CMD_FLAG_RESERVED_02 = 0x02,
     CMD_FLAG_NEED_WAIT = 0x04,
@@ -42,7 +42,7 @@ struct CMD_MSG_ATTR {
     u8 cmd_type, ext_cmd_type;
     u8 ctrl_flags;
     u16 expect_size; // expected bytes of the reply's payload, or FW_ANY_LENGTH
-    u16 wait_time;   // how long the sender waits for the reply, in ms; 0 means 3000
+    u16 wait_time;   // longest wait for the reply, in ms; 0 stands for 3000
     void *rsp_buf;
     u16 rsp_buf_len; // size of rsp_buf in bytes
     RspHandler rsp_handler;
@@ -91,8 +91,8 @@ enum : u8 { // values of DUVOZ_CTRL::patch_sem_status, as the ROM code reports t
 };
 
 struct DUVOZ_CTRL {
-    u8 seq;    // sequence number that was given out last
-    u32 state; // bit 0: the channel is up
+    u8 seq;    // sequence number of the last command that has one
+    u32 state; // bit 0: the command channel is up
     Tasklet msg_tasklet;
     ListLink txq, rxq, ackq, kickq, tx_doneq, rx_doneq;
     SpinLock lock; // taken with BhLock; guards the six lists, `seq`, alloc_cmd_msg and free_cmd_msg
@@ -127,7 +127,7 @@ struct FW_OPEN {
 
 struct FirmwareChannel {
     DUVOZ_CTRL ctl;
-    // Separate from ctl, since DuvozCtrlInit() clears ctl during an open.
+    // State of network interface opens. It is no part of ctl, since DuvozCtrlInit() clears ctl during an open.
     FW_OPEN FwOpen;
     u8 *FwFile, *RomPatchFile; // firmware and ROM patch that were loaded from files; null except during a download
     // 1, for debugging: log lines of the firmware processor N9 are printed without the prefix "N9 LOG", and calibration
@@ -136,7 +136,7 @@ struct FirmwareChannel {
     u8 ThroughputBurst;
     u8 BurstWithoutRts; // wdev_idx + 1 of the interface that sends without RTS during a throughput burst; 0: none
     THERMAL_STATE Thermal;
-    // Packets that waited in the BK, VI and VO queues, counted since the driver last decided whether BE may send
-    // bursts.
+    // Number of packets that waited in the BK, VI and VO queues, according to the firmware's reports since the driver
+    // last decided whether best-effort frames may be sent in bursts.
     u32 WmmTrafficCount;
 };

@@ -39,7 +39,7 @@ struct HDEV_RADIO_CTRL {
     u8 CurStat; // RADIO_STAT_*
     u8 PhyMode;
     u8 Channel, Channel2, CentralCh;
-    // 0: Channel is a default. The next BSS that comes up with a channel of its own replaces this default.
+    // 0: Channel is only a default. The next BSS that comes up with a channel of its own replaces this default.
     u8 IsChannelSet;
     u8 Bw;
     u8 ExtCha;
@@ -71,7 +71,7 @@ struct HDEV_OBJ {
     u8 Type;   // low byte of the interface's WDEV_TYPE_*
     u8 OmacIdx;
     u8 WmmIdx;
-    u8 bWmmAcquired; // 1: the interface uses the WMM set WmmIdx
+    u8 bWmmAcquired; // 1: the interface uses the chip's WMM set with the index WmmIdx
     HDEV *pHdev;
     ListLink ReptList;
     ListLink list; // links the interfaces of a band (HDEV::DevObjList)
@@ -102,7 +102,8 @@ struct HDEV_CFG {
     HDEV Hdev[HDEV_BAND_NUM];
     HDEV_PHY_CTRL PhyCtrl[HDEV_BAND_NUM];
     EDCA_SET *pWmmSet;
-    // bit n: own MAC address n is in use. Bit 0 belongs to the main BSS. The addresses of the other BSSs have no bit.
+    // Bit n: own MAC address n is in use. Bit 0 belongs to the main BSS. The addresses of the other BSSs and of
+    // repeater clients have no bit here.
     u32 OmacBitmap;
     u32 ReptOmacBitmap; // bit n: the own MAC address of repeater client n is in use
     WTC_CTRL WcidCtrl;
@@ -126,7 +127,7 @@ struct BAND_CTRL_ENTRY {
     u8 Type, Index, BandIdx;
 };
 constexpr u32 BAND_CTRL_ENTRY_NUM = 64;
-struct DBDC_BAND_CTRL { // assigns units of the chip (BAND_CTRL_TYPE_*) to bands
+struct DBDC_BAND_CTRL { // assignment of the chip's units (BAND_CTRL_TYPE_*) to the bands
     u8 DbdcEnable;
     u32 TotalNum; // number of used elements of Entry
     BAND_CTRL_ENTRY Entry[BAND_CTRL_ENTRY_NUM];

@@ -53,8 +53,8 @@ struct DMA_BLOCK { // a block of coherent memory, or one mapped buffer
     u32 AllocPa;
 };
 
-// The driver's record of a ring slot. In a TX ring, the packet and its DMA mapping belong to the slot's token if there
-// is one, otherwise to this cell. In all other rings they belong to this cell.
+// The driver's record of a ring slot. In a TX ring, a token may own the packet and its DMA mapping. In all other cases,
+// they belong to this cell.
 struct RING_CELL {
     u32 AllocSize;
     PCI_DMA_DESC *AllocVa;
@@ -68,7 +68,7 @@ struct RING_CELL {
     u16 TokenId; // TX: token that owns the packet; RX: token of the buffer. CT_TOKEN_NONE: the slot has no token
 };
 
-struct RING_REGS { // offsets of the ring's registers
+struct RING_REGS { // register offsets of a ring
     u32 RegBase, RegCount, RegCpuIdx, RegDmaIdx;
 };
 
@@ -90,8 +90,9 @@ struct CTRL_RING : RING_REGS { // ring for firmware commands or for the firmware
 
 struct RX_RING : RING_REGS {
     RING_CELL Cell[RX_RING_SIZE];
-    u32 RxCpuIdx;    // last slot that was given to the DMA engine
-    u32 RxDmaIdx;    // the DMA engine's index, as last read from the chip. If that index was invalid: RxSwReadIdx
+    u32 RxCpuIdx; // last slot that was given to the DMA engine
+    // the DMA engine's index, as last read from the chip; equal to RxSwReadIdx if the chip returned an invalid index
+    u32 RxDmaIdx;
     u32 RxSwReadIdx; // next slot that the driver reads
     // number of slots. 0 until all slots have a buffer, and after the buffers were freed: the driver then treats the
     // ring as empty
@@ -123,8 +124,8 @@ constexpr u32 FRAG_FRAME_SIZE = 3840;
 struct FRAG_FRAME { // a frame that is reassembled from its fragments
     NDIS_PACKET *pFragPacket;
     u32 RxSize; // number of bytes received so far, with the header; 0: there is no unfinished frame
-    // LastFrag: number of the last fragment. It also detects a retransmission of this fragment after the frame is
-    // complete
+    // LastFrag: number of the last fragment that was added. After the frame is complete, the receive path recognizes a
+    // retransmission of this fragment by its number
     u16 Sequence, LastFrag;
     // Sender, TID (as an index for the detection of duplicates) and encryption. A fragment that differs in one of these
     // belongs to another frame.
@@ -135,7 +136,8 @@ struct FRAG_FRAME { // a frame that is reassembled from its fragments
     u8 Header[16], Addr[3][6];
 };
 
-constexpr u32 FRAG_FRAME_NUM = 5; // number of frames that can be reassembled at the same time. 802.11 requires three
+// number of frames that can be reassembled at the same time; 802.11 requires at least three
+constexpr u32 FRAG_FRAME_NUM = 5;
 
 constexpr u32 PDMA_RESET_DROPS = 11;
 
@@ -170,10 +172,10 @@ struct HostInterface {
     // counter of dropped receive buffers, which may start above 0. At PDMA_RESET_DROPS, bPdmaReset becomes 0
     u32 RxDropCount;
 
-    // Watchdogs of the DMA engine and of the packet buffer (PSE). MonitorEn: the watchdog is on. CheckTimes: number of
-    // stalls that were detected in a row. TxRCntr, RxRCounter and RCounter: number of resets because of a stall.
-    // TriggerType: number of stalls of the packet buffer, by kind. FailCount: how often the hardware did not finish a
-    // step of a reset.
+    // Watchdogs of the DMA engine (PDMA) and of the packet buffer (PSE). *MonitorEn: 1 if the watchdog is on.
+    // *CheckTimes: number of checks in a row that found a stall. TxRCntr, RxRCounter, RCounter: number of resets
+    // because of a stall in the TX DMA, the RX DMA or the packet buffer. PSETriggerType*: number of checks that found a
+    // stall of this type. *FailCount: number of times that the hardware did not finish a step of a reset.
     u8 PDMAMonitorEn, PSEMonitorEn;
     u8 TxDMACheckTimes, RxDMACheckTimes, RxPseCheckTimes;
     u32 TxRCntr, RxRCounter, PDMARFailCount;
@@ -184,6 +186,6 @@ struct HostInterface {
     TX_SWQ tx_swq[4];     // one for each access category
     u32 TxSwqUsed;        // number of used slots in all elements of tx_swq
     SpinLock TxQueueLock; // disables bottom halves; protects tx_swq, and the queues of each station with their counters
-    // dequeue attempts that found too few free ring slots or tokens. The driver never reads this counter
+    // number of attempts to dequeue frames that found too few free ring slots or tokens; only counted, never read
     u32 DeqNoTxDesc;
 };

@@ -72,7 +72,7 @@ enum : u32 { HWCTRL_FLAG_UPDATE_PROTECT = 1, HWCTRL_FLAG_END = 2 };
 struct HWCTRL_REQ_DESC { // parameters of HwCtrlEnqueueCmd()
     u32 CmdType, CmdId;
     u8 NeedWait;
-    u32 WaitTimeMs;    // ms to wait; 0 for 100 ms
+    u32 WaitTimeMs;    // longest wait in ms; 0 stands for 100 ms
     const void *pData; // the queue copies this data
     u32 DataLen;
     void *pRspBuf;
@@ -81,8 +81,8 @@ struct HWCTRL_REQ_DESC { // parameters of HwCtrlEnqueueCmd()
     uptr CallbackArg;
 };
 
-// A queued request. The queue owns it, then the thread that runs it. If the sender still waits when the request ends,
-// the sender frees it. Otherwise end_request() frees it.
+// A queued request. It belongs first to the queue, then to the thread that runs it. When the request has ended, the
+// sender frees it if the sender still waits. Otherwise, end_request() frees the request.
 struct HWCTRL_REQ {
     u32 CmdType, CmdId;
     void *pData; // copy of the sender's data, stored behind this struct; or null
@@ -104,8 +104,8 @@ struct HWCTRL_TABLE_ROW {
     u32 CmdId;
     int (*CmdHdlr)(VSMP_ADAPTER *, HWCTRL_REQ *);
     u32 RfCnt;
-    // Releases what belongs to the data, such as allocated memory or a count of pending clients. Only called if the
-    // handler never runs, for example because the queue refused the request. Null: there is nothing to release.
+    // Releases what the request's data refer to, such as allocated memory or a count of pending clients. Only called if
+    // the handler never runs, for example because the queue refused the request. Null: there is nothing to release.
     void (*Release)(VSMP_ADAPTER *, const void *data);
 };
 
@@ -143,7 +143,8 @@ struct HWCTRL_BLOCK {
     u32 SerEvent;
     u32 SerTime[8]; // TSF times of the recovery's steps, in us
     u32 SerStart;   // tick at which the recovery began
-    // Signalled when a recovery ends. Each thread that this wakes signals it again, to wake the next waiting thread.
+    // Signalled when a recovery ends, and when the card closes. Each thread that is woken signals SerDone again, to
+    // wake the next waiting thread.
     Completion SerDone;
 };
 
@@ -162,8 +163,8 @@ enum : u32 { // bits of IF_HW_CTRL::ProtectModes and IF_HW_CTRL::ManualProtect
 };
 
 struct STA_TX_COUNT { // transmissions to one station, counted by the firmware
-    // Number of reports, modulo 256. SuccessCnt leaves out the first report, because this report covers an unknown
-    // time. After an overflow of ReadingNum, it leaves out one more report.
+    // Number of reports, modulo 256. SuccessCnt leaves out the first report, because it covers an unknown time. Each
+    // time that ReadingNum wraps around to 0, SuccessCnt leaves out one more report.
     u8 ReadingNum;
     u32 SuccessCnt;
 };
@@ -186,10 +187,12 @@ struct HardwareControl {
     STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
     LED_CONTROL LedCtrl;
 
-    u8 ExtTxBurst; // 1: TX bursts with priority 0 last 0x80 units of 32 us instead of 0x60
+    // Always 0, because nothing sets this field. With 1, TX bursts of priority 0 would last 0x80 units of 32 us instead
+    // of 0x60.
+    u8 ExtTxBurst;
     // for each client link: number of repeater clients whose HWCMD_ID_ADD_REPT_ENTRY is still queued
     u32 ReptInsertPending[MAX_APCLI_NUM];
 };
 
-// True: an error recovery is in progress or has failed. Meanwhile, only the recovery itself may use the rings.
+// True: an error recovery is in progress or has failed. During this time, only the recovery itself may use the rings.
 inline bool IsStopingPdma(const u32 *SerCurStat) { return *SerCurStat != SER_STAT_IDLE; }

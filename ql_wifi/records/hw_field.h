@@ -9,14 +9,15 @@ struct HwField {
     u32 mask;
 };
 
-// Word is le32 for a finished format in little-endian byte order, or u32 for words that are still being composed.
+// Returns the value of a field. Word is le32 for a finished format in little-endian byte order, or u32 for words that
+// are still being composed.
 template <class Word>
 constexpr u32 field_get(const Word *words, HwField field)
 {
     return (u32(words[field.word]) & field.mask) >> __builtin_ctz(field.mask);
 }
 
-// Drops the bits of the value that don't fit into the field.
+// Writes a value to a field. Drops the bits of the value that don't fit into the field.
 template <class Word>
 constexpr void field_set(Word *words, HwField field, u32 value)
 {
