@@ -106,9 +106,9 @@ struct AP_CFG {
     // the index is the WCID that the station had when its request was refused
     ASSOC_COMEBACK AssocComeback[MAX_LEN_OF_MAC_TABLE];
 
-    // TKIP countermeasures. Each TKIP MIC failure that a station reports or causes starts CMTimer, which runs for 60 s.
-    // If a second failure follows while CMTimer runs, CmAssocBlocked becomes 1, and no station may join. CmAssocBlocked
-    // becomes 0 when CMTimer expires or when a band stops.
+    // TKIP countermeasures. Each TKIP MIC failure starts CMTimer, which runs for 60 s. If another failure follows while
+    // CMTimer runs, CmAssocBlocked becomes 1, and no station may join. CmAssocBlocked becomes 0 when CMTimer expires or
+    // when a band stops.
     VSMP_TIMER CMTimer;
     u8 CMTimerRunning, CmAssocBlocked;
     u64 MicFailTime, PrevMicFailTime;

@@ -99,7 +99,7 @@ struct UNCONFIRMED_SWITCH {
     u8 From, To;
     u8 Root[ADDR_LEN]; // BSSID of the last root access point that the link has joined
     // Number of checks in a row in which the link was not connected on the new channel, with one check every 2 s. After
-    // 5 such checks, the band returns to the channel "From".
+    // 5 such checks, the band returns to the channel "From", unless it has left the channel "To" already.
     u8 FailedChecks;
 };
 

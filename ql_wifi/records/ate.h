@@ -107,7 +107,7 @@ struct ATE_BAND_INFO {
     u8 TxPending; // 1: some test frames are not queued yet, or an MPS sequence runs
     u32 FreqOffset, IPG, ThermalValue, DutyCycle;
 
-    // Settings of test frames with a given duration. The driver computes all of them from PktTxTime.
+    // Test frames with a given duration. From PktTxTime, the driver computes the other fields of this group.
     u32 PktTxTime; // duration of a test frame in us; 0: test frames have the length TxLength
     u32 PktLength, MsduLength, PktHdrLen, AmpduCount;
     u8 NeedQos, NeedAmsdu, NeedAmpdu;

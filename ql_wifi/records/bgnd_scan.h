@@ -65,9 +65,10 @@ struct BGND_SCAN_CTRL {
     u8 ScanType; // BGND_SCAN_*
     // 1: when this scan ends, the BSSs switch to the best channel, unless a client link needs the present channel
     u8 IsSwitchChannel;
-    u16 ScanDuration;                        // time on each channel, ms
-    u32 PartialScanInterval, PartialCounter; // seconds
-    u8 DriverTriggerSupport;                 // 1: strong noise on the operating channel starts a background scan
+    u16 ScanDuration; // time on each channel, ms
+    // seconds between two steps of a partial scan, and seconds counted since the last step
+    u32 PartialScanInterval, PartialCounter;
+    u8 DriverTriggerSupport; // 1: strong noise on the operating channel starts a background scan
     // Noisy: percentage of the channel's idle time that has strong noise. NoisyThreshold: a scan starts only above this
     // percentage.
     u8 Noisy, NoisyThreshold;

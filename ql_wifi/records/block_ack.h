@@ -26,7 +26,8 @@ struct REORDER_POOL {
     } freelist;
 };
 
-// entries for 8 TIDs of each peer. Entry 0 is unused, because the index 0 means "no session"
+// Number of entries in each table of block-ack sessions: 8 TIDs for each peer. Entry 0 is unused, because the index 0
+// means "no session".
 constexpr u32 BA_ENTRY_NUM = 8 * MAX_LEN_OF_MAC_TABLE;
 
 enum : u32 { ORI_BA_NONE = 0, ORI_BA_ALLOCATED = 1, ORI_BA_WAIT_RSP = 2, ORI_BA_DONE = 3 };

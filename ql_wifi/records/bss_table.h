@@ -29,7 +29,7 @@ struct BCN_IE_LIST {
     u8 SsidLen;
     u8 BssType; // 1: infrastructure BSS, 0: independent BSS
     u16 BeaconPeriod;
-    u8 Channel, NewChannel; // NewChannel: from a channel switch announcement, or 0
+    u8 Channel, NewChannel; // NewChannel: channel that a channel switch announcement (CSA) names; 0: none
     u16 AtimWin, CapabilityInfo;
     u8 Erp;
     u8 SupRate[MAX_LEN_OF_SUPPORTED_RATES], SupRateLen;
@@ -43,8 +43,7 @@ struct BCN_IE_LIST {
     u8 ExtCapInfo[9];
     u8 HtCapability[26], HtCapabilityLen;
     u8 AddHtInfo[22], AddHtInfoLen;
-    // EXT_CHA_*: side of the secondary channel after an announced channel switch; EXT_CHANNEL_OFFSET_NONE: not
-    // announced
+    // side of the secondary channel after an announced channel switch (EXT_CHA_*), or EXT_CHANNEL_OFFSET_NONE
     u8 NewExtChannelOffset;
     u8 vht_cap_ie[12], vht_op_ie[5], vht_cap_len, vht_op_len;
     u8 wb_info[3], wb_info_len; // Wide Bandwidth Channel Switch element: width and both centre channels
@@ -60,8 +59,7 @@ struct BSS_ENTRY {
     u8 Erp;
     u8 HtCapability[26], HtCapabilityLen;
     u8 AddHtInfo[22], AddHtInfoLen;
-    // EXT_CHA_*: side of the secondary channel after an announced channel switch; EXT_CHANNEL_OFFSET_NONE: not
-    // announced
+    // side of the secondary channel after an announced channel switch (EXT_CHA_*), or EXT_CHANNEL_OFFSET_NONE
     u8 NewExtChanOffset;
     s8 Rssi; // dBm, or RSSI_NOT_MEASURED
     u8 VhtCapLen, VhtOpLen, VhtCap[12], VhtOp[5];

@@ -31,7 +31,8 @@ enum : u32 { // bits of CHIP_CAP::phy_feature_flags
     PHY_CAP_BW160 = 0xC000,
 };
 
-enum : u32 { MCU_KIND_DOWNLOAD = 0x4 }; // mcu_kind_flags: the chip runs firmware that the driver downloads
+// bit of CHIP_CAP::mcu_kind_flags: the chip runs firmware that the driver downloads
+enum : u32 { MCU_KIND_DOWNLOAD = 0x4 };
 constexpr u8 FW_DL_BY_DOWNLOAD_RING = 2;
 
 struct CHIP_CAP {
@@ -49,7 +50,8 @@ struct CHIP_CAP {
     u8 txbf_support, snr_formula, max_path_num;
     u8 vht_tx_mcs_max, vht_rx_mcs_max; // highest supported MCS, as a code of the VHT MCS map; 2: MCS 9
     u16 efuse_map_start, efuse_map_end;
-    // An eFuse with efuse_min_blocks free blocks or more contains no EEPROM image.
+    // efuse_map_blocks: number of blocks in the eFuse; only logged. efuse_min_blocks: if at least this many blocks are
+    // free, the eFuse contains no EEPROM image.
     u8 efuse_map_blocks, efuse_min_blocks;
     const u8 *default_bin_image; // default EEPROM image, eeprom_size bytes
     const char *default_bin_file;

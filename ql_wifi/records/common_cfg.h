@@ -6,7 +6,7 @@
 #include "ql_wifi/records/rates.h"
 #include "ql_wifi/records/task.h"
 
-enum : u32 { // fields of BACapability
+enum : u32 { // bit fields of COMMON_CONFIG::BACapability
     BA_CAP_RX_WINDOW = 0x000000FF,
     BA_CAP_TX_WINDOW = 0x0000FF00,
     BA_CAP_AUTO = 0x00010000,
@@ -29,16 +29,17 @@ struct COMMON_CONFIG {
     u8 PhyMode, Channel, CentralChannel;
     u8 vht_cent_ch, vht_cent_ch2;
     u16 BeaconPeriod;
-    // TxPreamble: 0 is long. Other values are short, unless a station needs the long preamble. UseBGProtection: 0
-    // depends on stations and neighbouring access points, 1 is on, 2 is off
+    // TxPreamble: 0 selects the long preamble. Other values select the short preamble, unless a station needs the long
+    // one. UseBGProtection: setting of ERP protection. 0: on if a station or a neighbouring access point needs it, 1:
+    // on, 2: off.
     u8 TxPreamble, UseBGProtection;
     u8 bUseShortSlotTime[HDEV_BAND_NUM];
     u32 BasicRateBitmap[HDEV_BAND_NUM]; // bit n: rate index n is configured as a basic rate
     u32 BACapability;                   // fields BA_CAP_*
     u32 REGBACapability; // the configured values of the BACapability fields for windows, policy and automatic block ack
     u8 TxStream, RxStream;
-    // Configured rates of multicast frames. If the channel of a BSS is narrower than this rate's width, the frames have
-    // the width of the channel.
+    // Configured rates of multicast frames. If the channel of a BSS is narrower than the configured width, the frames
+    // have the width of the channel.
     TX_RATE_WORD McastTransmit2G, McastTransmit5G;
     // 1: a private command has set the multicast rate of the band. Broadcast frames then have the same rate
     u8 McastByCommand2G, McastByCommand5G;
@@ -55,8 +56,7 @@ struct COMMON_CONFIG {
     u32 ETxBfEnCond, ITxBfEn;
     u32 MUTxRxEnable; // 0: no MU-MIMO, 1: MU beamformer, 2: MU beamformee, 3: both
     u8 vht_bw;        // VHT_BW_*
-    // 1: the peers may aggregate frames and acknowledgements in the format of the chip's former vendor; profile key
-    // PktAggregate
+    // 1: aggregation and piggyback in the format of the chip's former vendor are on; profile key PktAggregate
     u8 bAggregationCapable, bPiggyBackCapable;
     // HtRdg: 1 if reverse direction grants are on (profile key HT_RDG). GBand256Qam: 1 if 256-QAM is on at 2.4 GHz
     // (profile key G_BAND_256QAM).

@@ -88,8 +88,8 @@ struct DFS_PARAMETERS {
     u8 DfsZeroWaitSupport;
     u8 DfsZeroWaitCacTime; // minutes; 255: the time depends on the channel
 
-    // Work that is repeated each second until it succeeds.
-    // 1: the firmware refused the last command that starts or ends a CAC, or that starts normal operation without a CAC
+    // The driver repeats the work of the next three fields each second until it succeeds. CacRefused: 1 if the firmware
+    // refused the last command that starts or ends a CAC, or that starts normal operation without a CAC.
     u8 CacRefused;
     u8 TxStartRefused; // 1 + index of the band whose frames the firmware still holds back after radar; 0: none
     u8 RestartWanted;  // 1: the 5 GHz BSSs have to restart

@@ -55,7 +55,8 @@ struct EepromState {
     u8 e2p_cur_mode;             // E2P_*_MODE in use. If the image was loaded from the eFuse, this is E2P_BIN_MODE
     u8 e2p_source;               // E2P_SRC_*; 0: no image was loaded yet
     const char *e2p_source_name; // "EFUSE", "Default bin", the path of an image file, or null
-    u8 e2p_load_failed;          // 1: the store was not read for lack of memory. e2p_buffer may differ from the store
+    // 1: the store could not be read, because memory was short. e2p_buffer may differ from the store
+    u8 e2p_load_failed;
     u8 efuse_present;
     u32 efuse_buffer_mode; // EFUSE_MODE_*
     u8 e2p_addr_width;     // number of address bits for a word of the serial EEPROM: 6 or 8

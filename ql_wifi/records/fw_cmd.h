@@ -91,7 +91,7 @@ enum : u8 { // values of DUVOZ_CTRL::patch_sem_status, as the ROM code reports t
 };
 
 struct DUVOZ_CTRL {
-    u8 seq;    // sequence number of the last command that has one
+    u8 seq;    // sequence number that was last assigned to a command
     u32 state; // bit 0: the command channel is up
     Tasklet msg_tasklet;
     ListLink txq, rxq, ackq, kickq, tx_doneq, rx_doneq;
@@ -127,7 +127,7 @@ struct FW_OPEN {
 
 struct FirmwareChannel {
     DUVOZ_CTRL ctl;
-    // State of network interface opens. It is no part of ctl, since DuvozCtrlInit() clears ctl during an open.
+    // State of the network interface opens. It is outside ctl, because DuvozCtrlInit() clears ctl during an open.
     FW_OPEN FwOpen;
     u8 *FwFile, *RomPatchFile; // firmware and ROM patch that were loaded from files; null except during a download
     // 1, for debugging: log lines of the firmware processor N9 are printed without the prefix "N9 LOG", and calibration

@@ -108,7 +108,7 @@ struct HDEV_CFG {
     u32 ReptOmacBitmap; // bit n: the own MAC address of repeater client n is in use
     WTC_CTRL WcidCtrl;
     u8 BandNum;                   // number of bands that run at the same time
-    HDEV_OBJ *pObj[HDEV_OBJ_NUM]; // by the interface's index in wdev_list; null: the interface has no band
+    HDEV_OBJ *pObj[HDEV_OBJ_NUM]; // index: the interface's index in wdev_list. Null: the interface has no band
     HDEV_OBJ Obj[HDEV_OBJ_NUM];
     VSMP_ADAPTER *pAd;
 };

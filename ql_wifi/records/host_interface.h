@@ -108,8 +108,8 @@ constexpr u32 num_free_ring_slots(u32 cpu_idx, u32 free_idx, u32 size)
     return (cpu_idx < free_idx ? free_idx : free_idx + size) - cpu_idx - 1;
 }
 
-// The order in which packets were queued on one access category. swq has the WCID of each packet's station, and 0 in
-// free slots.
+// The order in which packets were queued on one access category. swq contains the WCID of each packet's receiver, and 0
+// in free slots.
 constexpr u32 TX_SWQ_SIZE = 512;
 struct TX_SWQ {
     u8 swq[TX_SWQ_SIZE];
@@ -127,12 +127,13 @@ struct FRAG_FRAME { // a frame that is reassembled from its fragments
     // LastFrag: number of the last fragment that was added. After the frame is complete, the receive path recognizes a
     // retransmission of this fragment by its number
     u16 Sequence, LastFrag;
-    // Sender, TID (as an index for the detection of duplicates) and encryption. A fragment that differs in one of these
-    // belongs to another frame.
+    // Sender, TID (as an index for the detection of duplicates) and encryption of the frame. A fragment that differs in
+    // one of these belongs to another frame.
     u8 wcid, slot, is_protected;
     u8 Header802_3; // 1: the chip has replaced the 802.11 header of the first fragment by an Ethernet header
     u8 header_len;  // length of the header in front of the data
-    // set if Header802_3 is 1: the part of the 802.11 header that the chip has reported, and the header's addresses
+    // Valid only if Header802_3 is 1. Header: the part of the 802.11 header that the chip has reported. Addr: the
+    // addresses 1 to 3 of this header.
     u8 Header[16], Addr[3][6];
 };
 
