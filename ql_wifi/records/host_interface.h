@@ -59,7 +59,8 @@ struct RING_CELL {
     u32 AllocSize;
     PCI_DMA_DESC *AllocVa;
     u32 AllocPa;
-    // TX: the packet, or null if a token owns it; RX ring 0: the buffer's page fragment; RX ring 1: the buffer's packet
+    // TX: the packet; null if a token owns it, or if the frame is a fragment with further fragments behind it. RX ring
+    // 0: the buffer's page fragment. RX ring 1: the buffer's packet.
     void *pNdisPacket;
     NDIS_PACKET *pNextNdisPacket; // always null on this chip
     u32 PacketPa;                 // TX: DMA address of the payload

@@ -177,7 +177,7 @@ struct LED_CONTROL {
     u16 Config[3];
     // last level of the signal LED, or LED_SIGNAL_NONE; has no effect, because this chip has no signal LED
     u8 SignalLevel;
-    u8 Status; // last LED_STATUS_*; nothing reads this field
+    u8 Status; // last LED_STATUS_* with a value below 6; nothing reads this field
 };
 
 struct HardwareControl {
