@@ -73,8 +73,8 @@ struct VOW_RX_AT_CFG {
     u8 rx_airtime_en;
 };
 
-// counters for the display that "vow_dvt_en" switches on: sums since the last average, and the last values of the
-// chip's counters (vow_last_*)
+// Counters for the display that the command "vow_dvt_en" switches on. The fields vow_last_* contain the chip's counters
+// at the last display. The other fields are sums since the last average.
 struct VOW_DISPLAY {
     u32 vow_tx_time[MAX_LEN_OF_MAC_TABLE], vow_rx_time[MAX_LEN_OF_MAC_TABLE];
     u32 vow_last_tx_time[MAX_LEN_OF_MAC_TABLE], vow_last_rx_time[MAX_LEN_OF_MAC_TABLE];
@@ -82,7 +82,7 @@ struct VOW_DISPLAY {
     u32 vow_tx_bss_byte[4], vow_rx_bss_byte[4]; // the chip has byte counters for four BSSs
     u32 vow_tx_mbss_byte[VOW_GROUP_NUM], vow_rx_mbss_byte[VOW_GROUP_NUM];
     u32 vow_sum_tx_rx_time, vow_avg_sum_time, vow_ampdu_cnt, vow_interval, vow_last_free_cnt;
-    u16 vow_idx; // seconds since the last average
+    u16 vow_idx; // seconds since the averages were last printed
 };
 
 struct Airtime {
