@@ -53,8 +53,8 @@ struct MAC_TABLE_ENTRY {
     // Second cache line: mainly counters that the data path updates for most frames.
     u64 TxPackets, TxBytes, RxPackets, RxBytes;
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // numbers of frames and bytes in the current second
-    // words of the receive vector from the peer's last unicast frame with such a vector; rx_vector_rate() decodes the
-    // rate
+    // First words of the last receive vector that came with a unicast frame from the peer. rx_vector_rate() decodes the
+    // rate.
     u32 LastRxRateWords[2];
     u32 TxDropped;
     u32 CapFlags;               // STA_CAP_*
@@ -92,8 +92,8 @@ struct MAC_TABLE_ENTRY {
     u32 PMKIDCacheIdx; // index of the station's cached PMK in PMKIDCache, or PMKID_CACHE_NONE
     u32 PrivacyFilter;
     u8 MicFailFlag;
-    // 1 or 2: Start4WayTimer is running, and the PMK was cached (1) or the station needs 802.1X authentication (2).
-    // Stays 0 while the timer runs for a station that uses a PSK.
+    // What Start4WayTimer will start when it expires. 1: the 4-way handshake with a cached PMK. 2: the 802.1X
+    // authentication. 0: the timer is not running, or the station uses a PSK.
     u8 EnqueueEapolStartTimerRunning;
     u32 HandshakeRunning;
     u8 RsnIe[255], RsnIeLen; // complete RSN or WPA element of the peer; RsnIeLen is 0 if there is none
@@ -175,8 +175,8 @@ struct MAC_TABLE_ENTRY {
     u32 SupportHTMCS;
     u16 SupportVHTMCS1SS, SupportVHTMCS2SS, SupportVHTMCS3SS, SupportVHTMCS4SS;
     u8 OpModeNotifyValid, OpModeChannelWidth, OpModeRxNss, OpModeRxNssType;
-    // 1 + the widest channel width (BW_*) that the peer can receive. A station announces this width in an action frame,
-    // a root access point also in its beacons. 0: no limit was announced.
+    // 1 + the widest channel width (BW_*) that the peer can receive. Stations announce this width in action frames, and
+    // root access points also in beacons. 0: no limit was announced.
     u8 MaxRxWidth;
     u8 fgAutoTxRateSwitch, SupRateNum;
     RA_PARAM FixedRate; // Type 0: the rate is not fixed
@@ -224,8 +224,8 @@ struct TR_ENTRY {
     u8 bssid[ADDR_LEN];
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
-    // For each access category: how often the station lost its place in tx_swq although packets were queued for it.
-    // Nothing counts this yet, so the value is always 0.
+    // For each access category: how often the station lost its place in tx_swq although packets were queued for the
+    // station. No code counts this yet, so the values are always 0.
     u32 TokenCount[4];
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;

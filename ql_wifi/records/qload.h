@@ -19,7 +19,7 @@ struct QLOAD_CTRL {
     // has handled the request for another channel.
     u8 FlgQloadAlarm;
     u8 AlarmTimeThreshold; // busy time from which an update counts as busy, in percent of a period; 0: no alarm
-    u8 AlarmNumThreshold;  // busy updates in a row that raise the alarm
+    u8 AlarmNumThreshold;  // number of consecutive busy updates after which the alarm is raised
     u8 OverThresholdCount;
     // Above 0 after an alarm: each load update then adds 1. At 100, the value returns to 0, and another alarm is
     // possible.

@@ -14,7 +14,7 @@ struct Thread;
 struct VSMP_OS_TASK {
     char name[16];
     VSMP_ADAPTER *owner;
-    u8 killed;                  // 1: the thread ends at its next VsmpOSTaskWait(). No code sets this value.
+    u8 killed;                  // 1: the thread ends at its next VsmpOSTaskWait(). No code sets this field to 1.
     kern::Thread *kthread_task; // null: no thread is running
     WaitQueue kthread_q;
     u8 woken; // set by a wake-up, cleared by VsmpOSTaskWait()
@@ -48,7 +48,7 @@ enum : u32 {
     CMDTHREAD_HEART_BEAT_LOST = 10,
     CMDTHREAD_DFS_RESTART = 14,   // restarts the 5 GHz band after radar
     CMDTHREAD_BSS_RESTART = 15,   // restarts one BSS; data: index of the BSS
-    CMDTHREAD_RESTORE_40MHZ = 16, // gives the 2.4 GHz BSSs their 40 MHz width back if 40 MHz is allowed
+    CMDTHREAD_RESTORE_40MHZ = 16, // restores 40 MHz on the BSSs of the 2.4 GHz band, if this width is allowed
     CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP = 20,
     CMDTHREAD_PRECAL_TXLPF = 21,
     CMDTHREAD_PRECAL_TXIQ = 22,

@@ -25,8 +25,8 @@ struct TXBF_STATE {
     u32 sounding_count, no_sounding_count, feedback_count;
 };
 
-// These records consist of bit fields, packed from the lowest bit on, also across words. txbf/pfmu.h defines the widths
-// of the fields.
+// The PFMU_PROFILE_* records consist of bit fields, which are packed from the lowest bit on, also across words.
+// txbf/pfmu.h defines the widths of the fields.
 struct PFMU_PROFILE_TAG1 {
     le32 dw[4];
 };

@@ -5,7 +5,7 @@
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/hdev.h"
 
-constexpr u32 VOW_GROUP_NUM = 16;                       // one group for each BSS
+constexpr u32 VOW_GROUP_NUM = 16;                       // number of groups; each BSS has a group of its own
 constexpr u8 VOW_CLIENT_LINK_GROUP = VOW_GROUP_NUM - 1; // group of all client links. A sixteenth BSS would share it
 constexpr u32 VOW_QUANTUM_NUM = 8;
 constexpr u32 VOW_WATF_LEVEL_NUM = 4;
@@ -53,7 +53,8 @@ struct VOW_FEATURE_CFG {
     u8 bad_node_en;
     u16 bad_node_monitor_period, bad_node_fallback_th, bad_node_per_th;
 
-    u8 vow_dvt_en; // 1: airtime counters are printed each second. The next fields select the stations and BSSs
+    // 1: airtime counters are printed each second. The fields vow_monitor_* and vow_show_* select the stations and BSSs
+    u8 vow_dvt_en;
     u8 vow_monitor_sta, vow_monitor_bss, vow_monitor_mbss;
     u16 vow_avg_num;
     u32 vow_show_sta, vow_show_mbss;

@@ -119,7 +119,7 @@ struct WIFISYS_STA_REC {
     ListLink list;
 };
 
-// Request to send copies of these records to the firmware. A record without feature bits is not sent.
+// Request to send the records DevInfo, StaRec and BssInfo to the firmware. A record without feature bits is not sent.
 struct WIFISYS_REQ {
     WDEV *pWdev;
     WIFISYS_DEV_INFO DevInfo;
@@ -138,10 +138,11 @@ struct PEER_REMOVAL {
     // Number of 100 ms ticks in which the band could send, but no frame for the peer was sent. After 50 ticks, the
     // record ends.
     u16 Ticks;
-    // 1: the driver has waited for the peer's frames once, when the peer's interface closed, and doesn't wait for them
-    // again
+    // 1: the driver has already waited for the peer's frames, when the peer's interface closed. It doesn't wait for
+    // them a second time.
     u8 Awaited;
-    u8 HasKey; // 1: the chip has a key for the peer. Without this record, frames for the peer would leave unencrypted
+    // 1: the chip has a key for the peer. If the chip's record ended now, frames for the peer would be sent unencrypted
+    u8 HasKey;
 };
 
 struct WIFISYS_INFO { // lists of the active records, and the peers whose records end later
@@ -153,9 +154,9 @@ struct WIFISYS_INFO { // lists of the active records, and the peers whose record
     ListLink StaRecHead;
     PEER_REMOVAL PeerRemovals[MAX_LEN_OF_MAC_TABLE]; // index: WCID
     u32 PeerRemovalNum;
-    SpinLock lock; // disables bottom halves; protects all fields above
+    SpinLock lock; // taken with BhLock; protects all fields above
 
     // 1: beamforming was used for the peer of a client link or repeater client. The peers of further repeater clients
-    // then get none. Never cleared
+    // then get no beamforming. This field is never cleared.
     u8 ApCliBfValid;
 };

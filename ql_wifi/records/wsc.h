@@ -1,5 +1,5 @@
-// State of WPS (Wi-Fi Protected Setup). Each BSS and each client link has a WSC_CTRL record. Its WscState and WscStatus
-// show how far a WPS exchange has come.
+// State of WPS (Wi-Fi Protected Setup). Each BSS and each client link has a WSC_CTRL record. The fields WscState and
+// WscStatus of this record show how far a WPS exchange has come.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -15,8 +15,9 @@ enum : u8 { WSC_CONF_STATUS_UNCONFIGURED = 1, WSC_CONF_STATUS_CONFIGURED = 2 };
 enum : u32 {
     WSC_STATE_OFF = 0,
     WSC_STATE_M2D_ACKED = 1,
-    WSC_STATE_PBC_SCAN = 2, // a client link has begun to search for its WPS access point
-    WSC_STATE_READY = 3,    // no WPS exchange is running, and a new one may begin
+    // a client link searches for its WPS access point, or switches to the channel of this access point
+    WSC_STATE_PBC_SCAN = 2,
+    WSC_STATE_READY = 3, // no WPS exchange is running, and a new one may begin
     WSC_STATE_CONFIGURED = 4,
     WSC_STATE_LINK_UP = 5, // a client link has associated to begin WPS
     WSC_STATE_SENT_EAPOL_START = 9,
@@ -33,7 +34,7 @@ enum : u32 {
     WSC_STATE_SENT_M7 = 23,
     WSC_STATE_SENT_M8 = 24,
     WSC_STATE_SENT_DONE = 25,
-    WSC_STATE_WAIT_EAPFAIL = 26, // a client link has its settings, and waits for EAP-Failure
+    WSC_STATE_WAIT_EAPFAIL = 26, // a client link has received its settings, and waits for EAP-Failure
 };
 enum : u32 { // WscStatus: progress and result of WPS. The WPS daemon reads this number.
     WSC_STATUS_NONE = 0,
@@ -182,8 +183,8 @@ struct WSC_SELECTED { // The selected registrar, as beacons and probe responses 
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
     u32 WscConfMode; // roles (WSC_ENROLLEE, WSC_PROXY, WSC_REGISTRAR). 0: WPS is off
-    // The configured WscConfMode while WPS is suspended. WPS is suspended while the SSID is hidden, or while the BSS
-    // has only WEP and TKIP as ciphers. 0: WPS is not suspended.
+    // The configured WscConfMode while WPS is suspended. WPS version 2 is suspended while the SSID is hidden, or while
+    // the BSS has only WEP and TKIP as ciphers. 0: WPS is not suspended.
     u32 SuspendedConfMode;
     u32 WscMode;
     u8 WscConfStatus;
