@@ -67,7 +67,7 @@ struct ListEach {
     Iterator end() const { return {head, nullptr}; }
 };
 
-// A list of packets, linked by their own `next`. The owner of the list also owns its packets.
+// A list of packets, which are linked by NDIS_PACKET::next. The owner of the list also owns these packets.
 struct PacketList {
     NDIS_PACKET *head, *tail;
     u32 Number;
@@ -92,7 +92,8 @@ inline void packet_list_add_head(PacketList *list, NDIS_PACKET *pkt)
     list->Number++;
 }
 
-inline NDIS_PACKET *packet_list_remove_head(PacketList *list) // returns null if the list is empty
+// Removes the first packet and returns it. Null: the list is empty.
+inline NDIS_PACKET *packet_list_remove_head(PacketList *list)
 {
     NDIS_PACKET *pkt = list->head;
     if (!pkt)

@@ -4,9 +4,9 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct MAC_CTRL {
-    u32 wtbl_base_addr; // offset in the register window
+    u32 wtbl_base_addr; // offset of the station table in the chip's register window
     u16 wtbl_entry_size;
-    u8 wtbl_entry_cnt; // number of entries; 0 before initialisation
+    u8 wtbl_entry_cnt; // number of entries in the station table; 0: the driver has not initialised this record yet
 };
 
 struct MacControl {

@@ -52,18 +52,23 @@ struct MAC_TABLE_ENTRY {
     u16 BARecWcidArray[8];
     // Second cache line: mainly counters that the data path updates for most frames.
     u64 TxPackets, TxBytes, RxPackets, RxBytes;
-    u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // counters of the current second
-    u32 LastRxRateWords[2];                          // rate in the last receive vector; rx_vector_rate() decodes it
+    u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // numbers of frames and bytes in the current second
+    // First words of the last receive vector that came with a unicast frame from the peer. rx_vector_rate() decodes the
+    // rate.
+    u32 LastRxRateWords[2];
     u32 TxDropped;
     u32 CapFlags;               // STA_CAP_*
     u16 TXBAbitmap, RXBAbitmap; // bit n: a block-ack session in which we send (TX) or receive (RX) is active for TID n
 
     VSMP_ADAPTER *pAd;
-    u32 InUse; // set for each new peer; cleared when the firmware confirms that the deleted peer is disconnected
+    // 1: the WCID is in use. The field stays 1 after the peer was deleted, until the firmware has disconnected the
+    // peer.
+    u32 InUse;
     u32 AuthState;
     u8 Challenge[128]; // text that the station has to send back encrypted (shared-key authentication)
     TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
-    u64 AirTxCount, AirTxFailCount;         // frames that the chip has sent, and how many of them failed
+    // AirTxCount: frames to the peer that the chip has sent. AirTxFailCount: how many of these frames failed.
+    u64 AirTxCount, AirTxFailCount;
     u32 McsTxCount[16], McsTxFailCount[16]; // frames sent and failed for each HT or VHT MCS
     // Numbers of frames whose rate is not known yet, because the firmware chose it. They are added to McsTxCount and
     // McsTxFailCount when the firmware reports the rate.
@@ -78,17 +83,17 @@ struct MAC_TABLE_ENTRY {
     u8 bssid[ADDR_LEN];
     u16 Aid;
     u32 ConnectionType; // CONN_TYPE_*
-    // 1: the entry is being deleted. It is in no hash chain and not counted, but keeps its EntryType until its
+    // 1: the entry is being deleted. It is in no hash chain and in no station count, but keeps its EntryType until its
     // block-ack sessions have ended.
     u8 Leaving;
 
     // Security.
     SEC_CONFIG SecConfig;
-    u32 PMKIDCacheIdx; // index in PMKIDCache, or PMKID_CACHE_NONE
+    u32 PMKIDCacheIdx; // index of the station's cached PMK in PMKIDCache, or PMKID_CACHE_NONE
     u32 PrivacyFilter;
     u8 MicFailFlag;
-    // 1 or 2: Start4WayTimer is running, and the PMK was cached (1) or the station needs 802.1X authentication (2).
-    // Stays 0 while the timer runs for a station that uses a PSK.
+    // What Start4WayTimer will start when it expires. 1: the 4-way handshake with a cached PMK. 2: the 802.1X
+    // authentication. 0: the timer is not running, or the station uses a PSK.
     u8 EnqueueEapolStartTimerRunning;
     u32 HandshakeRunning;
     u8 RsnIe[255], RsnIeLen; // complete RSN or WPA element of the peer; RsnIeLen is 0 if there is none
@@ -106,20 +111,20 @@ struct MAC_TABLE_ENTRY {
     u32 HTC_ICVErrCnt;
     u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze;
     u8 HTC_AAD_OM_CountDown; // seconds until decryption failures are counted again
-    // 1 + sequence number of the last A-MSDU if this A-MSDU was refused: its later subframes are then refused, too.
-    // Otherwise 0.
+    // 1 + sequence number of the peer's last A-MSDU if the driver has refused this A-MSDU. Its later subframes are then
+    // refused, too. 0: the last A-MSDU was not refused.
     u16 RefusedAmsdu;
-    // Seconds since the repeater client last sent a frame. Above 480 s, the client of a host on the wire is removed,
-    // unless the host is the bridge itself.
+    // Seconds since the repeater client last sent a packet of its host. After 480 s, the driver disconnects a client
+    // whose host is on the wire, unless the host is the bridge itself.
     u32 Activity;
     // Seconds without a data frame from the peer. Frames to the peer can reset IdleSeconds, but not this field.
     u32 SilentSeconds;
     // 1: the station seems to have moved to another card or access point, because frames with its address came from
-    // there. The bridge then also receives the frames for the station.
+    // there. The bridge then also receives the frames that other stations of the BSS send to this station.
     u8 IsBehindNeighbourAp;
 
-    // For repeater clients. ReptCliOnWire is 1 if the client's host is on the wire, and not a station of our BSSs.
-    // ReptCliIsBridge is 1 if the host is the bridge itself.
+    // Only for repeater clients. ReptCliOnWire is 1 if the client's host is not a station of this card. ReptCliIsBridge
+    // is 1 if the host is the bridge itself.
     u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge;
     u8 ProxyAddr[ADDR_LEN]; // MAC address that the repeater client uses at the root access point
 
@@ -138,8 +143,7 @@ struct MAC_TABLE_ENTRY {
     u8 MpduDensity, MaxRAmpduFactor;
     // 1: the peer receives A-MSDUs of up to 7935 bytes, 0: up to 3839 bytes. Only logged.
     u8 AMsduSize;
-    // Longest MPDU that a VHT peer receives: 0: 3895 bytes, 1: 7991 bytes, 2: 11454 bytes. The driver does not use this
-    // value.
+    // Longest MPDU that a VHT peer can receive. 0: 3895 bytes. 1: 7991 bytes. 2: 11454 bytes. No code reads this field.
     u8 MaxMpduLen;
     u16 HtCapInfo;
     u8 HtMcsSet[16];
@@ -171,7 +175,8 @@ struct MAC_TABLE_ENTRY {
     u32 SupportHTMCS;
     u16 SupportVHTMCS1SS, SupportVHTMCS2SS, SupportVHTMCS3SS, SupportVHTMCS4SS;
     u8 OpModeNotifyValid, OpModeChannelWidth, OpModeRxNss, OpModeRxNssType;
-    // 1 + the widest channel width (BW_*) that the peer receives, from its last action frame or beacon. 0: no limit.
+    // 1 + the widest channel width (BW_*) that the peer can receive. Stations announce this width in action frames, and
+    // root access points also in beacons. 0: no limit was announced.
     u8 MaxRxWidth;
     u8 fgAutoTxRateSwitch, SupRateNum;
     RA_PARAM FixedRate; // Type 0: the rate is not fixed
@@ -181,7 +186,7 @@ struct MAC_TABLE_ENTRY {
     RA_ENTRY_INFO RaEntry;
     RA_INTERNAL_INFO RaInternal;
     u32 TxRateAlg;
-    u32 LastTxRate; // rate as a TX_RATE_WORD
+    u32 LastTxRate; // bits of the TX_RATE_WORD that the driver last selected for the peer
     u8 QuickResponse;
     u8 ChannelQuality; // 0 to 100
     u8 NonErpCounted;
@@ -203,14 +208,15 @@ struct TR_ENTRY {
     WDEV *wdev;
     u8 wcid, func_tb_idx;
     u8 PortSecured; // PORT_*
-    u8 PsMode;      // 0: the station is awake
+    u8 PsMode;      // always 0 (awake), because the chip handles power save
     u8 LockEntryTx, CurrTxRate;
     u8 OmacIdx;
     u8 enq_cap, deq_cap;
     u32 QueuedPktNum; // packets in tx_queue
-    // One element for each TID, and a last element for frames without a TID. cacheSn is the sequence number of the last
-    // frame received. An A-MSDU only counts when it ends. previous_sn is the sequence number of the last A-MSDU
-    // subframe. -1: no frame was received.
+    // Detection of duplicates. Each array has one element for each TID, and a last element for frames without a TID.
+    // -1: no frame was received.
+    // cacheSn: sequence number of the last frame. The number of an A-MSDU is stored only after the last subframe.
+    // previous_sn: sequence number of the last A-MSDU subframe.
     s32 cacheSn[17], previous_sn[17];
     u8 previous_amsdu_state[17]; // position of the last subframe in its A-MSDU: SUBFRAME_*
 
@@ -218,12 +224,13 @@ struct TR_ENTRY {
     u8 bssid[ADDR_LEN];
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
-    // For each access category: how often the station lost its place in tx_swq although packets were queued for it.
-    // Nothing counts this yet, so the value is always 0.
+    // For each access category: how often the station lost its place in tx_swq although packets were queued for the
+    // station. No code counts this yet, so the values are always 0.
     u32 TokenCount[4];
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;
-    // PsQueueSeconds is how long packets have waited for the sleeping station. PsQueueState is always 0.
+    // For how long packets have waited for a sleeping station. Both fields are always 0, because the chip handles power
+    // save.
     u8 PsQueueState, PsQueueSeconds;
     WIFISYS_STA_REC StaRec;
 };

@@ -12,8 +12,8 @@ enum : u32 { // PRE_CAL_RECORD::item
     PRE_CAL_TXLPF = 0,
     PRE_CAL_TXIQ = 1,
     PRE_CAL_TXDC = 2,
-    PRE_CAL_RXFI = 3, // the last item of a calibration run
-    PRE_CAL_RXFD = 4, // reported once for each channel group
+    PRE_CAL_RXFI = 3, // the firmware reports this item last. The driver then stores the results of the calibration run
+    PRE_CAL_RXFD = 4, // the firmware reports this item once for each channel group
 };
 // Header of a stored calibration result. The firmware's own header for the item follows, then the data of each stored
 // channel group.
@@ -23,7 +23,8 @@ struct PRE_CAL_RECORD {
 };
 WIRE_SIZE(PRE_CAL_RECORD, 8);
 
-// PreCalGroupMask for nine channel groups. With any other mask, six groups are stored.
+// Value of PreCalGroupMask with which a calibration run stores the results of up to nine channel groups. With any other
+// value, the run stores the results of up to six groups.
 constexpr u16 PRE_CAL_ALL_GROUPS = 0x1FF;
 
 constexpr u32 SPECTRUM_FILE_NUM = 2;
@@ -31,7 +32,7 @@ struct SPECTRUM_CAPTURE {
     kern::File *File[SPECTRUM_FILE_NUM]; // files for samples and gains; null: not open
     u8 DataCounter;                      // sample packets received in the current dump; a dump consists of 128 packets
     u8 WriteFailed;
-    u32 Status; // result of the last dump; 0: all packets were written without an error
+    u32 Status; // result of the last complete dump; 0: all packets were written without an error
     Completion Done;
 };
 
@@ -44,10 +45,12 @@ struct IBF_PHASES { // phases for implicit beamforming, by channel group
 };
 
 struct Measurements {
-    u8 *PreCalStoreBuffer; // PRE_CAL_RECORDs of the current run; CAL_PRECAL_SIZE bytes
+    u8 *PreCalStoreBuffer; // PRE_CAL_RECORDs of the current calibration run. The buffer has CAL_PRECAL_SIZE bytes.
     u16 PreCalWriteOffset, PreCalGroupMask;
     u8 PreCalRxFdCount;
     SPECTRUM_CAPTURE Spectrum;
     IBF_PHASES IBfPhases;
-    u8 EPAInfo; // last report of the firmware; not 0: the board has external power amplifiers
+    // Last report of the firmware about external power amplifiers. 0: the board has none. 0xFF: test mode waits for a
+    // report.
+    u8 EPAInfo;
 };

@@ -23,20 +23,20 @@ struct MIB_AMPDU_COUNTERS { // A-MPDU counters of one band
     u32 Range[4]; // numbers of A-MPDUs with 1, 2 to 5, 6 to 15, and 16 to 22 subframes
 };
 
-struct RXV_STATISTIC { // values of the receive vector that the chip reported last
+struct RXV_STATISTIC { // values from the last RX vector report; updated only while RxvStatOn is 1
     u32 FreqOffset;
     s32 Rcpi[4];
     s32 FagcRssiIB[4], FagcRssiWB[4]; // in-band (IB) and wide-band (WB) signal strength
     s32 Snr;
 };
 
-constexpr u32 CONDITION_NUMBER_NUM = 10; // number of values that one measurement collects
+constexpr u32 CONDITION_NUMBER_NUM = 10; // number of channel condition numbers that one measurement collects
 
 struct ReceiveVectors {
     u8 RxvStatOn; // 1: RxvStat, RxvFcsErr and RxvMdrdy are updated
     RXV_STATISTIC RxvStat;
     u32 RxvFcsErr[HDEV_BAND_NUM], RxvMdrdy[HDEV_BAND_NUM];
-    // preambles that were detected since the command "stat" last printed or reset these counters
+    // Preambles that the chip has detected since the command "stat" last printed or reset these counters.
     u32 CckPreambles[HDEV_BAND_NUM], OfdmPreambles[HDEV_BAND_NUM];
     u8 ConditionNumberCount; // number of valid entries in ConditionNumber
     s32 ConditionNumber[CONDITION_NUMBER_NUM];
@@ -45,10 +45,10 @@ struct ReceiveVectors {
 struct MacCounters {
     MIB_SECOND_BUCKET OneSecMibBucket;
     MIB_HALF_BUCKET MibBucket;
-    u32 MibLastBusyTotal[HDEV_BAND_NUM]; // value of ChBusyTotal at the last sample
+    u32 MibLastBusyTotal[HDEV_BAND_NUM]; // value of ChBusyTotal when the busy time was last sampled for MibBucket
     MIB_AMPDU_COUNTERS Ampdu[HDEV_BAND_NUM];
-    // Total busy time of the channel. Each read clears the chip's register, and several functions need its value, so
-    // they all use this total.
+    // Total time in which the channel was busy. Reading the chip's register clears it, and several functions need the
+    // busy time. So update_ch_busy_total() adds each value to this total.
     u64 ChBusyTotal[HDEV_BAND_NUM];
     u64 RxWithCrc, RealFcsErrCount;
     u32 OneSecRxFcsErrCnt, RxNoResource;
@@ -60,8 +60,9 @@ struct MacCounters {
     u64 MulticastTransmittedFrameCount, TransmittedByteCount;
     u32 RxAMSDUCount, MPDUInReceivedAMPDUCount, RxAggregateCount;
     u32 RxClientLinkCount; // data frames that client links received; never read
-    // Data frames from a root access point for which the chip reported the WCID of another client link or repeater
-    // client. repeater_bm_wcid_error_cnt: group frames for which the chip reported no root access point's WCID.
+    // Data frames from a root access point for which the chip reported a wrong WCID.
+    // repeater_wcid_error_cnt: the WCID belongs to another client link or repeater client.
+    // repeater_bm_wcid_error_cnt: group frames whose WCID belongs to no client link.
     u32 repeater_wcid_error_cnt, repeater_bm_wcid_error_cnt;
     u64 RxFrameCnt;
     u32 OneSecRxFrameCnt;

@@ -56,7 +56,7 @@ enum : u32 { // messages of AP_SYNC_STATE_MACHINE
     AP_SYNC_MSG_NUM = 6,
 };
 enum : u32 { AP_SYNC_ST_IDLE = 0, AP_SYNC_ST_SCANNING = 1, AP_SYNC_ST_NUM = 2 };
-enum : u32 { WPA_MSG_NUM = 5 }; // messages of WPA_STATE_MACHINE
+enum : u32 { WPA_MSG_NUM = 5 }; // number of messages of WPA_STATE_MACHINE
 enum : u32 {                    // messages of WSC_STATE_MACHINE
     WSC_MSG_FIRST = 34,
     WSC_MSG_PEER_EAP = 34,
@@ -64,8 +64,8 @@ enum : u32 {                    // messages of WSC_STATE_MACHINE
     WSC_MSG_UPNP_EAP = 36, // a WPS message that the daemon passes on from a registrar on the wired network
     WSC_MSG_NUM = 3,
 };
-// All client links and repeater clients share the APCLI_* state machines. Each of them has its own states, in
-// CLIENT_CONN.
+// All client links and repeater clients share the APCLI_* state machines. Each link and each repeater client has its
+// own states, in CLIENT_CONN.
 enum : u32 { // values of CLIENT_CONN::CtrlState: the state of a client link or repeater client
     APCLI_LINK_IDLE = 0,
     APCLI_LINK_PROBING = 1,
@@ -152,7 +152,7 @@ struct MLME_STRUCT {
     STATE_MACHINE_FUNC ApCliCtrlFunc[u32(APCLI_LINK_STATE_NUM) * u32(APCLI_CTRL_MSG_NUM)];
 
     VSMP_TIMER PeriodicTimer;     // expires every 100 ms
-    VSMP_TIMER APSDPeriodicTimer; // expires every 50 ms
+    VSMP_TIMER APSDPeriodicTimer; // expires every 50 ms; the handler does nothing
     VSMP_TIMER RxAntEvalTimer;
     VSMP_TIMER QuickResponseTimer; // for the driver's own rate adaptation. No code arms this timer.
     // number of 100 ms ticks since the access point started, without those in which all radios were off

@@ -60,7 +60,9 @@ struct WIRELESS_STATS_REQ {
 
 struct IOCTL_REQ_DATA { // user-space buffer of an ioctl
     void *pointer;
-    u16 length; // bytes that the caller declares. A handler that returns data sets this to the number of bytes written
+    // length of the buffer in bytes, as the caller declares it. A handler that returns data sets this field to the
+    // number of bytes written
+    u16 length;
     // Size of the buffer for the answer, in bytes. Some ioctls have a fixed size: for them, tools declare in "length"
     // only the length of their argument.
     u16 room;

@@ -7,7 +7,7 @@ constexpr u32 QLOAD_BUCKET_NUM = 20; // each bucket of a histogram covers 1/20 o
 
 struct QLOAD_CTRL {
     u8 LoadEnabled;
-    // time of the last update in ticks; 0: not known. Always 0 at present, because the beacon tasklet passes no time
+    // Tick of the last load update. Always 0 at present, because the beacon tasklet passes no time.
     u32 LastUpdateTick;
     u8 ChannelUtilization;
     u32 PriBusySum; // us
@@ -19,7 +19,7 @@ struct QLOAD_CTRL {
     // has handled the request for another channel.
     u8 FlgQloadAlarm;
     u8 AlarmTimeThreshold; // busy time from which an update counts as busy, in percent of a period; 0: no alarm
-    u8 AlarmNumThreshold;  // busy updates in a row that raise the alarm
+    u8 AlarmNumThreshold;  // number of consecutive busy updates after which the alarm is raised
     u8 OverThresholdCount;
     // Above 0 after an alarm: each load update then adds 1. At 100, the value returns to 0, and another alarm is
     // possible.
@@ -28,5 +28,5 @@ struct QLOAD_CTRL {
     u8 AlarmIssued;        // 1: an alarm has narrowed a BSS, and the periodic beacon update has not read this flag yet
     u32 MeasuredPeriod;    // length of a measurement period in ms to which BusyTimeThreshold was last adapted
     u32 BusyTimeThreshold; // us
-    u32 LastSecBusyTotal;  // total busy time of the band at the last update
+    u32 LastSecBusyTotal;  // us; total busy time of the band at the last load update
 };

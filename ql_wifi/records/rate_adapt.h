@@ -34,8 +34,8 @@ struct RA_COMMON_INFO {
     u8 OpMode, AntennaDiversity, RdgSupport;
     u8 TxStream, RxStream;
     u8 RateAlg;
-    u8 switches[12]; // further settings, in the order in which they are sent
-    u16 values[4];   // further settings; the driver sends 0
+    u8 switches[12]; // switches for the firmware, in the order in which the driver sends them; all are 0 at present
+    u16 values[4];   // parameters for the firmware; always 0
     u32 PhyCaps;
     u32 RateAdaptInterval, QuickResponseInterval; // ms
 };
@@ -46,9 +46,9 @@ enum : u32 { // RA_PARAM::Type
     RA_PARAM_FIXED_RATE_WITH_FALLBACK = 4,
     RA_PARAM_SMPS = 5,
 };
-struct RA_PARAM { // a change in the rate or operating mode of a station
+struct RA_PARAM { // a change of a station's rate or operating mode, which the driver sends to the firmware
     u32 Type;
-    // These fields describe a fixed rate. Preamble 0 is a short one, and Ldpc 3 switches LDPC on.
+    // Description of a fixed rate. Preamble 0: a short preamble. Ldpc 3: LDPC is on.
     u8 Mode, Bw, Mcs, VhtNss, ShortGi, Preamble, Stbc, Ldpc, SpeEn;
     u8 Is5G; // sent only with RA_PARAM_FIXED_RATE_WITH_FALLBACK
     u8 reserved[10];
@@ -56,8 +56,8 @@ struct RA_PARAM { // a change in the rate or operating mode of a station
 static_assert(sizeof(RA_PARAM) == 24);
 
 struct RateAdaptation {
-    // ms; both values are also sent to the firmware. With RateAdaptInterval 0, the driver doesn't update the transmit
-    // counters of the stations.
+    // Intervals in ms, which the firmware also receives. If no interface uses rate adaptation, the driver updates the
+    // transmit counters of all stations at each RateAdaptInterval. With RateAdaptInterval 0, this update is off.
     u32 RateAdaptInterval, QuickResponseInterval;
     u8 RateSwitchPending, QuickResponseRunning;
     u32 LastTxRate; // bits of the TX_RATE_WORD that was last set for any station. No code reads this field

@@ -5,7 +5,7 @@
 #include "ql_wifi/records/apcli.h"
 
 constexpr u32 MAX_REPT_CLI_NUM = 32;
-constexpr u32 REPT_HASH_SIZE = 256; // size of hash tables whose key is the XOR of an address's six bytes
+constexpr u32 REPT_HASH_SIZE = 256; // number of chains in hash tables whose key is the XOR of an address's six bytes
 
 enum : u8 { // REPT_CLI_ENTRY::ConnectState
     REPT_CONNECT_NONE = 0,
@@ -19,7 +19,9 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 bEth;     // 1: the host is not a station of this card: it is connected by cable, or to another card
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
-    u8 RemovalQueued;     // 1: a request to remove the client is queued. Stays 1 until the slot is used again.
+    // 1: a request to remove the client is queued. The field stays 1 after the removal, until the slot gets a new
+    // client.
+    u8 RemovalQueued;
     u8 FakeMac[ADDR_LEN]; // MAC address of the client as a station of the root access point
     u8 RealMac[ADDR_LEN]; // MAC address of the host
     // MAC address from the client identifier of the host's last DHCP request. The request was sent with FakeMac in its
@@ -28,8 +30,8 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     WDEV *wdev; // the client link over which the repeater client joins
     VSMP_ADAPTER *pAd;
     REPT_CLI_ENTRY *pNext; // next client in the same chain of ReptCliHash
-    u32 CliTriggerTime;    // ticks: when the slot was allocated
-    Completion Done;       // completed when the slot is free again
+    u32 CliTriggerTime;    // tick at which the slot was allocated
+    Completion Done;       // completed when the client was removed and its slot is free
 };
 
 struct REPT_MAP_ENTRY { // element of a ReptMapHash chain, which finds a client by RealMac
@@ -53,7 +55,7 @@ struct CLI_LINK_MAP {
 // least two links are connected.
 struct HOST_BEHIND_ROOT_AP {
     u8 Addr[ADDR_LEN];
-    u32 At; // ticks: time of the last frame that a link has received from the host
+    u32 At; // tick at which a link last received a frame from the host
 };
 
 struct Repeater {
@@ -68,8 +70,9 @@ struct Repeater {
     REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
-    u8 ReptExiting;                  // 1: the repeater function is being switched off, and no host gets a new client
-    u32 ReptScanTime[MAX_APCLI_NUM]; // ticks, for each link: start of the last scan for a lost network; 0: no scan yet
+    u8 ReptExiting; // 1: the repeater function is being switched off, and no host gets a new client
+    // For each link: tick at which the last scan for its lost network began. 0: there was no such scan yet.
+    u32 ReptScanTime[MAX_APCLI_NUM];
     HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // only the first card's table is used, for the links of all cards
     u8 BridgeAddr[ADDR_LEN];                   // MAC address of the kernel's bridge device
     // If ClonedStaBfValid is 1, the repeater client with the index ClonedStaBfCliIdx has announced to the root access

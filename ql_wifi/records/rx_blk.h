@@ -67,7 +67,7 @@ struct RX_BLK {
     const u8 *Addr1, *Addr2, *Addr3, *Addr4;
     NDIS_PACKET *pRxPacket;
     u8 *pData;
-    u16 DataSize; // length of pData; 0: the buffer contained a report or an incomplete frame
+    u16 DataSize; // number of bytes at pData; 0: the buffer contained a report or an incomplete frame
     u8 NoFrame;   // 1: the buffer contained a report or an incomplete frame. Only tests read this value
     u32 Flags;    // fRX_*
     u16 MPDUtotalByteCnt;
@@ -76,9 +76,9 @@ struct RX_BLK {
     u8 wcid, key_idx, bss_idx, TID;
     MAC_TABLE_ENTRY *pEntry; // station table entry of wcid, or null. set_sender() sets wcid and pEntry together
     s8 rx_signal[6];
-    // First two words of the receive vector. The rate of a data frame is decoded from them only when it is needed.
+    // First two words of the receive vector, which contain the rate. rx_vector_rate() decodes them.
     u32 rate_words[2];
-    u16 rx_rate; // rate_bits() value; not set for data frames
+    u16 rx_rate; // rate_bits() value. Data frames have no value here, except during a factory test.
     u32 rxv_words[3];
     u16 token_id;
     u8 CipherMis, PayloadFormat, DeAmsduFail;

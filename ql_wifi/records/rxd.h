@@ -51,9 +51,9 @@ constexpr HwField NoData{2, 0x20000000};
 constexpr HwField NonAmpduSubframe{2, 0x40000000};
 constexpr HwField NonAmpdu{2, 0x80000000};
 
-// Header of a report of TX status or of RX vectors.
+// Fields in the header of a report of TX status or RX vectors.
 constexpr HwField ReportNum{0, 0x001F0000}; // number of entries; the first entry begins at byte 4
-// Header of a report of tokens that the chip returns.
+// Fields in the header of a report of tokens that the chip returns.
 constexpr HwField TokenNum{0, 0x007F0000};    // number of tokens; the first token is at byte 8
 constexpr HwField TokenReport{0, 0x1F800000}; // TOKEN_REPORT_*
 } // namespace rxd
@@ -93,7 +93,9 @@ inline const RXD_VECTOR *rxd_vector(const RMAC_RXD *rxd, u32 group_valid) // gro
     return reinterpret_cast<const RXD_VECTOR *>(reinterpret_cast<const u8 *>(rxd) + rxd_len(group_valid)) - 1;
 }
 
-struct RXV_ENTRY { // entry of an RX vector report: two words that only reports have, then the receive vector
+// Entry of an RX vector report. Its first two words are only in reports. Then follow the words of an RXD_VECTOR, and
+// three further words.
+struct RXV_ENTRY {
     le32 word[11];
 };
 WIRE_SIZE(RXV_ENTRY, 44);

@@ -33,7 +33,7 @@ struct PARTIAL_SCAN {
 
 struct SCAN_CTRL {
     u8 ScanType, BssType;
-    u8 Channel;     // channel that is being scanned; 0: no channel is left
+    u8 Channel;     // channel that is being scanned; 0: the scan has no channel left
     u8 IsCancelled; // 1: the latest scan was cancelled before it visited all channels
     u8 SsidLen;
     char Ssid[SSID_LEN_MAX + 1];
@@ -44,7 +44,7 @@ struct SCAN_CTRL {
 struct Scanning {
     SCAN_CTRL ScanCtrl;
     BSS_TABLE ScanTab;
-    WDEV *ScanWdev;    // interface for which the current or latest scan runs
+    WDEV *ScanWdev;    // interface of the current or latest scan
     u32 ApScanRunning; // 1 from the request for a scan until the radio is back on its operating channel
     u32 LastScanTime;  // tick at which APMlmeScanReqAction last began a scan. Nothing reads this field
 };

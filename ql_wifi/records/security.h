@@ -135,8 +135,8 @@ struct PMF_CONFIG {
     u8 IPN[2][6];
     VSMP_TIMER SAQueryTimer, SAQueryConfirmTimer;
     u8 SAQueryState; // PMF_SA_QUERY_*
-    // Transaction identifiers of the last SA Query request that was sent, and of the first request in the same SA
-    // Query.
+    // TransactionID: identifier of the last SA Query request to the peer. FirstTransactionID: identifier of the first
+    // request in the same SA Query.
     u16 TransactionID, FirstTransactionID;
 };
 
@@ -166,7 +166,8 @@ struct SEC_CONFIG {
     // Each pairwise key that the driver sends to the chip for the peer gets a serial number from 1 to 255. KeysSent is
     // the number of the last key sent, or 0. KeyInChip is set to the same number when the chip has accepted this key.
     u8 KeysSent, KeyInChip;
-    // 1: the port opens as soon as the chip has the key. If the port opened earlier, data would be sent unencrypted.
+    // 1: the port opens as soon as the chip has the peer's pairwise key. If the port opened earlier, data would be sent
+    // unencrypted.
     u8 PortAwaitsKey;
     u32 GroupCipher;
     u8 GroupKeyId;
@@ -180,7 +181,7 @@ struct SEC_CONFIG {
     // as the key is queued.
     u8 GtkInstalled;
     u8 GtkInstallDelay; // seconds until GroupRekeyTimer sends the group key to the chip; 0: no key waits
-    u8 GroupKeysSent;   // number of the last group key request
+    u8 GroupKeysSent;   // serial number of the last request to install a group key
     u8 HasGroupKey; // 1: the chip has a group key of this BSS: the current key, or during a renewal the previous key
     VSMP_TIMER Start4WayTimer, Start2WayTimer;
     SEC_HANDSHAKE Handshake;

@@ -14,7 +14,7 @@ struct SMART_CARRIER_SENSE_CTRL { // settings and state of one band; the driver 
     s32 MinRssiTolerance;
     u32 ThTolerance;
     u8 OfdmSupport;
-    // Counters that the last periodic adjustment of the thresholds has read.
+    // Counter values that the last periodic adjustment of the thresholds has read.
     u32 RtsCount, RtsRtyCount, CckFalseCcaCount, OfdmFalseCcaCount;
     u16 CckUpBoundary, CckLowBoundary, OfdmUpBoundary, OfdmLowBoundary;
     s32 FixedCckBoundary, FixedOfdmBoundary;

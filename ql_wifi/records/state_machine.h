@@ -28,7 +28,8 @@ using STATE_MACHINE_FUNC = void (*)(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 struct STATE_MACHINE {
     u32 Base; // number of the machine's first message, which has column 0 in TransFunc
     u32 NrState, NrMsg;
-    // The current state. Machines of client links don't use this field: each link has its own states, in CLIENT_CONN.
+    // The current state. The APCLI_* machines don't use this field: each client link and repeater client has its own
+    // states, in CLIENT_CONN.
     u32 CurrState;
     // Handlers: NrState rows of NrMsg cells. Null: the machine is not initialised, and ignores all messages.
     STATE_MACHINE_FUNC *TransFunc;
@@ -48,9 +49,10 @@ struct MLME_QUEUE_ELEM {
     u8 Occupied;
     u8 IsReceived; // 1: a received frame, which any device may have sent. 0: a message from the driver.
     u8 OpMode;
-    // Index of a client link, or REPT_PRIV_BASE + index of a repeater client. Two machines get other values in messages
-    // from the driver. AP_SYNC_STATE_MACHINE: index of the interface for which the driver scans.
-    // BGND_SCAN_STATE_MACHINE: type of the scan.
+    // Index of the client link that the message concerns, or REPT_PRIV_BASE + index of the repeater client. 0 also
+    // stands for a received frame that belongs to no link. Two machines get other values in messages from the driver.
+    // AP_SYNC_STATE_MACHINE: index of the interface for which the driver scans. BGND_SCAN_STATE_MACHINE: type of the
+    // scan.
     u32 Priv;
     u8 RxPhyMode;
 };

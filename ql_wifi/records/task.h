@@ -14,7 +14,7 @@ struct Thread;
 struct VSMP_OS_TASK {
     char name[16];
     VSMP_ADAPTER *owner;
-    u8 killed;                  // 1: the thread ends at its next VsmpOSTaskWait(). No code sets this value.
+    u8 killed;                  // 1: the thread ends at its next VsmpOSTaskWait(). No code sets this field to 1.
     kern::Thread *kthread_task; // null: no thread is running
     WaitQueue kthread_q;
     u8 woken; // set by a wake-up, cleared by VsmpOSTaskWait()
@@ -40,15 +40,15 @@ enum : u32 {
     CMDTHREAD_APCLI_PBC_TIMEOUT = 6,
     CMDTHREAD_APCLI_IF_DOWN = 7,
     CMDTHREAD_WSC_APCLI_LINK_DOWN = 8,
-    // Switches the radios off when the chip is too hot. The hardware control thread can't do this, because it would
-    // wait for requests that only this thread itself handles.
+    // Switches the radios off when the chip is too hot. The thread of the hardware requests can't do this: switching
+    // the radios off waits for requests that this same thread handles.
     CMDTHREAD_THERMAL_RADIO_OFF = 9,
-    // One of the firmware's two processors has stopped. Prints the logs of both processors, then calls ser_sys_reset(),
-    // which does nothing.
+    // At least one of the firmware's two processors has stopped. Prints the logs of both processors, then calls
+    // ser_sys_reset(), which does nothing.
     CMDTHREAD_HEART_BEAT_LOST = 10,
     CMDTHREAD_DFS_RESTART = 14,   // restarts the 5 GHz band after radar
     CMDTHREAD_BSS_RESTART = 15,   // restarts one BSS; data: index of the BSS
-    CMDTHREAD_RESTORE_40MHZ = 16, // gives the 2.4 GHz BSSs their 40 MHz width back if 40 MHz is allowed
+    CMDTHREAD_RESTORE_40MHZ = 16, // restores 40 MHz on the BSSs of the 2.4 GHz band, if this width is allowed
     CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP = 20,
     CMDTHREAD_PRECAL_TXLPF = 21,
     CMDTHREAD_PRECAL_TXIQ = 22,
@@ -81,8 +81,9 @@ struct VSMP_TIMER {
     u8 State;        // 1: the timer was cancelled
     u8 PeriodicType; // 1: the timer is periodic. VSMPInitTimer() sets this.
     u8 Repeat;       // 1: the timer is armed again after its handler
-    u8 Unlisted;     // 1: there was no memory for the timer's TIMER_NODE. Arming the timer tries again.
-    u32 TimerValue;  // ms: delay or period with which the timer was last armed
+    // 1: there was no memory for the timer's TIMER_NODE. The next attempt to arm the timer allocates the node again.
+    u8 Unlisted;
+    u32 TimerValue; // ms: delay or period with which the timer was last armed
     void *cookie;
     VSMP_ADAPTER *pAd;
     SpinLock *timer_lock; // null: the timer was never initialised

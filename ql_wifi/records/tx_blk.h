@@ -42,7 +42,7 @@ enum : u32 { // blk_flags
 enum : u8 { FRAG_NONE = 0, FRAG_FIRST = 1, FRAG_MIDDLE = 2, FRAG_LAST = 3 };
 
 struct TX_BLK {
-    u8 QueIdx; // WMM queue. Once the frame is on a transmit ring: number of this ring
+    u8 QueIdx; // WMM queue of the frame. After the driver has tried to send the frame: number of its transmit ring
     u8 TxFrameType;
     u8 TotalFrameNum;
     u8 frag_pos; // FRAG_*
@@ -76,9 +76,9 @@ struct TX_BLK {
     u8 OpMode;
     u8 WCID;
     u8 wdev_idx;
-    u8 txs_pid;   // packet ID for the TX status report; always 0, which stands for no ID
+    u8 txs_pid;   // packet ID that selects TX status reports; always 0, which stands for no ID
     u32 txs_priv; // stored in TXS_STATUS::priv; always 0
-    // 1: a token owns the packet of the sent frame and its DMA mapping.
+    // 1: the frame has a token, which owns the packet and its DMA mapping.
     u8 has_token;
     u16 ct_token;
     APCLI_ENTRY *pApCliEntry;

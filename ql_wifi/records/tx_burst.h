@@ -11,14 +11,18 @@ struct AP_TX_TUNING {
     u8 AmpduWdev;                              // interface with larger A-MPDUs
     u8 TxopWdev;                               // interface with longer bursts because of one fast station
     u16 Txop;                                  // burst length of TxopWdev, in units of 32 us
-    u32 LastAmpduSuccessNum, LastAmpduFailNum; // counters of A-MPDU subframes at the last check
+    u32 LastAmpduSuccessNum, LastAmpduFailNum; // values of the band's A-MPDU counters at the last check
     u8 RtsOff;                                 // 1: RTS is off, because few frames fail
 };
 
 struct BurstTuning {
     AP_TX_TUNING ApTxTuning[HDEV_BAND_NUM];
-    u8 SingleReceiverBurstWdev;          // interface with bursts for the only busy station on 2.4 GHz
-    u8 AmsduLevel;                       // last A-MSDU setting sent to the firmware, AMSDU_*; 0: none yet
-    u16 InterferenceTxop[HDEV_BAND_NUM]; // burst length requested because of interference on the band; 0: no request
-    u16 MuMimoTxop; // burst length requested while two or more stations support MU-MIMO; 0: no request
+    u8 SingleReceiverBurstWdev; // interface with bursts for the only busy station on 2.4 GHz
+    // Level of A-MSDU protection that the driver last selected (AMSDU_*). 0: none yet. The firmware receives the same
+    // command for each level.
+    u8 AmsduLevel;
+    // TXOP length in units of 32 us, requested because of interference on the band; 0: no request
+    u16 InterferenceTxop[HDEV_BAND_NUM];
+    // TXOP length in units of 32 us, requested while two or more stations support MU-MIMO; 0: no request
+    u16 MuMimoTxop;
 };

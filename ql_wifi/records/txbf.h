@@ -16,8 +16,8 @@ struct TXBF_STAREC { // beamforming record of a station, in the firmware's forma
 };
 WIRE_SIZE(TXBF_STAREC, 30);
 
-// beamforming settings of a station. The driver sets them when the station associates, and by private commands. No code
-// reads them
+// Beamforming settings of a station. The driver sets them when the station associates, and by private commands. No code
+// reads them.
 struct TXBF_STATE {
     u8 explicit_condition, implicit_en;
     u8 sounding_streams;
@@ -25,8 +25,8 @@ struct TXBF_STATE {
     u32 sounding_count, no_sounding_count, feedback_count;
 };
 
-// These records consist of bit fields, packed from the lowest bit on, also across words. txbf/pfmu.h defines the widths
-// of the fields.
+// The PFMU_PROFILE_* records consist of bit fields, which are packed from the lowest bit on, also across words.
+// txbf/pfmu.h defines the widths of the fields.
 struct PFMU_PROFILE_TAG1 {
     le32 dw[4];
 };
@@ -50,6 +50,7 @@ struct Beamforming {
     PFMU_PROFILE_TAG1 rPfmuTag1;
     PFMU_PROFILE_TAG2 rPfmuTag2;
     PFMU_PROFILE_DATA rPfmuData;
-    // En = 1: all client links share the profile PfmuIdx. No code sets En yet
+    // ApClientClusterEn 1: all client links share the profile with the index ApClientClusterPfmuIdx. No code sets
+    // ApClientClusterEn yet.
     u8 ApClientClusterEn, ApClientClusterPfmuIdx;
 };

@@ -5,7 +5,7 @@
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/hdev.h"
 
-constexpr u32 VOW_GROUP_NUM = 16;                       // one group for each BSS
+constexpr u32 VOW_GROUP_NUM = 16;                       // number of groups; each BSS has a group of its own
 constexpr u8 VOW_CLIENT_LINK_GROUP = VOW_GROUP_NUM - 1; // group of all client links. A sixteenth BSS would share it
 constexpr u32 VOW_QUANTUM_NUM = 8;
 constexpr u32 VOW_WATF_LEVEL_NUM = 4;
@@ -53,7 +53,8 @@ struct VOW_FEATURE_CFG {
     u8 bad_node_en;
     u16 bad_node_monitor_period, bad_node_fallback_th, bad_node_per_th;
 
-    u8 vow_dvt_en; // 1: airtime counters are printed each second. The next fields select the stations and BSSs
+    // 1: airtime counters are printed each second. The fields vow_monitor_* and vow_show_* select the stations and BSSs
+    u8 vow_dvt_en;
     u8 vow_monitor_sta, vow_monitor_bss, vow_monitor_mbss;
     u16 vow_avg_num;
     u32 vow_show_sta, vow_show_mbss;
@@ -73,8 +74,8 @@ struct VOW_RX_AT_CFG {
     u8 rx_airtime_en;
 };
 
-// counters for the display that "vow_dvt_en" switches on: sums since the last average, and the last values of the
-// chip's counters (vow_last_*)
+// Counters for the display that the command "vow_dvt_en" switches on. The fields vow_last_* contain the chip's counters
+// at the last display. The other fields are sums since the last average.
 struct VOW_DISPLAY {
     u32 vow_tx_time[MAX_LEN_OF_MAC_TABLE], vow_rx_time[MAX_LEN_OF_MAC_TABLE];
     u32 vow_last_tx_time[MAX_LEN_OF_MAC_TABLE], vow_last_rx_time[MAX_LEN_OF_MAC_TABLE];
@@ -82,7 +83,7 @@ struct VOW_DISPLAY {
     u32 vow_tx_bss_byte[4], vow_rx_bss_byte[4]; // the chip has byte counters for four BSSs
     u32 vow_tx_mbss_byte[VOW_GROUP_NUM], vow_rx_mbss_byte[VOW_GROUP_NUM];
     u32 vow_sum_tx_rx_time, vow_avg_sum_time, vow_ampdu_cnt, vow_interval, vow_last_free_cnt;
-    u16 vow_idx; // seconds since the last average
+    u16 vow_idx; // seconds since the averages were last printed
 };
 
 struct Airtime {

@@ -45,7 +45,7 @@ enum : u32 { // WDEV::ForbidTx: while any bit is set, the interface drops packet
 
 constexpr u8 BCN_TX_IDLE = 1; // BCN_BUF::bcn_state: the beacon buffer is allocated. 0: there is no buffer
 
-struct TIM_BUF { // TIM frame, separate from the beacon: lists the stations for which packets are buffered
+struct TIM_BUF { // TIM frame, which is separate from the beacon. It lists the stations for which packets are buffered.
     u8 bTimSntReq;
     NDIS_PACKET *TimPkt; // TX descriptor, then the TIM frame
     u8 TimIELocation;
@@ -59,7 +59,8 @@ struct BCN_BUF {
     u8 bcn_state;
     NDIS_PACKET *BeaconPkt; // TX descriptor, then the beacon frame
     u16 BeaconLen;          // length of descriptor and frame together, as last composed
-    // one bit for each AID; 1: packets are buffered for the station. Bit 0 stands for group frames, and is never set
+    // TIM bitmap of the beacon: bit n stands for the station with AID n, and bit 0 for group frames. No bit is ever
+    // set, because the chip buffers the packets for sleeping stations.
     u8 TimBitmaps[17];
     u16 TimIELocationInBeacon;
     TIM_BUF tim_buf;
@@ -69,7 +70,7 @@ struct BCN_BUF {
     // 1: an update of the beacon or of the BSS record has failed or was postponed. The driver tries again once a
     // second, but not while a channel switch is announced.
     u8 ResendPending;
-    u8 BeaconStopRefused; // 1: the firmware refused to stop the beacon, and still sends it
+    u8 BeaconStopRefused; // 1: the firmware has not confirmed the command to stop the beacon, and may still send it
     // Passes the composed beacon to the chip, or stops the beacon if bBcnSntReq is FALSE. bcn_buf_init() sets the
     // pointer.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
@@ -121,7 +122,7 @@ struct IF_HW_CTRL {
     u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // TXOP length of the burst for each priority, in units of 32 us
 };
 
-struct RX_TRACKING { // sender and TID of the last unicast QoS data frame or BlockAckReq that a client link received
+struct RX_TRACKING { // sender and TID of the last unicast QoS data frame or BlockAckReq that a client link has received
     u8 last_wcid, last_omac, last_tid;
     u16 last_sn[8];
     u32 switch_count;

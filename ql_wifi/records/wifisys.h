@@ -87,10 +87,10 @@ struct BSS_RADIO { // channel of a BSS, as last sent to the firmware
 };
 
 struct BSS_INFO_ARGUMENT {
-    u32 BssInfoDest; // 2 and 3: the record is sent to the data-path processor
+    u32 BssInfoDest; // 2 or 3: the record is sent to the firmware's processor CR4. Other values: to the processor N9
     u32 State;       // BSS_INFO_STATE_*. The record is in BssInfoHead only in the two active states
     u8 OwnMacIdx;
-    u8 BssIndex; // index of the BSS in the firmware; 0xFF: none was free
+    u8 BssIndex; // index of the BSS in the firmware; 0xFF: no index was free
     u8 Bssid[ADDR_LEN];
     u8 BcMcWlanIdx;
     u8 PeerWlanIdx; // client link: WCID of the root access point
@@ -99,7 +99,7 @@ struct BSS_INFO_ARGUMENT {
     u8 CipherSuit;
     u8 WmmIdx;
     u32 PrioBitmap;   // TX burst: bit n is set if priority n is active for an interface with the same EDCA set
-    u16 TxopArray[9]; // TX burst: TXOP of each priority
+    u16 TxopArray[9]; // TX burst: TXOP length for each priority, in units of 32 us
     u32 BssInfoFeature;
     TX_RATE_WORD BcTransmit;
     TX_RATE_WORD McTransmit;
@@ -119,7 +119,7 @@ struct WIFISYS_STA_REC {
     ListLink list;
 };
 
-// Request to send copies of these records to the firmware. A record without feature bits is not sent.
+// Request to send the records DevInfo, StaRec and BssInfo to the firmware. A record without feature bits is not sent.
 struct WIFISYS_REQ {
     WDEV *pWdev;
     WIFISYS_DEV_INFO DevInfo;
@@ -134,13 +134,15 @@ struct WIFISYS_REQ {
 struct PEER_REMOVAL {
     WIFISYS_REQ End; // the request that ends the peer's record. pWdev is null in a free slot
     u8 Addr[ADDR_LEN], ReptCliIdx;
-    u16 Frames; // frames for the peer that were not sent yet at the last tick
-    // Ticks in which the band could send, but no frame for the peer was sent. After 50, the record ends.
+    u16 Frames; // number of the peer's frames that were not sent yet at the last tick
+    // Number of 100 ms ticks in which the band could send, but no frame for the peer was sent. After 50 ticks, the
+    // record ends.
     u16 Ticks;
-    // 1: the driver has waited for the peer's frames once, when the peer's interface closed, and doesn't wait for them
-    // again
+    // 1: the driver has already waited for the peer's frames, when the peer's interface closed. It doesn't wait for
+    // them a second time.
     u8 Awaited;
-    u8 HasKey; // 1: the chip has a key for the peer. Without this record, frames for the peer would leave unencrypted
+    // 1: the chip has a key for the peer. If the chip's record ended now, frames for the peer would be sent unencrypted
+    u8 HasKey;
 };
 
 struct WIFISYS_INFO { // lists of the active records, and the peers whose records end later
@@ -152,9 +154,9 @@ struct WIFISYS_INFO { // lists of the active records, and the peers whose record
     ListLink StaRecHead;
     PEER_REMOVAL PeerRemovals[MAX_LEN_OF_MAC_TABLE]; // index: WCID
     u32 PeerRemovalNum;
-    SpinLock lock; // disables bottom halves; protects all fields above
+    SpinLock lock; // taken with BhLock; protects all fields above
 
     // 1: beamforming was used for the peer of a client link or repeater client. The peers of further repeater clients
-    // then get none. Never cleared
+    // then get no beamforming. This field is never cleared.
     u8 ApCliBfValid;
 };

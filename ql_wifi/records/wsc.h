@@ -1,5 +1,5 @@
-// State of WPS (Wi-Fi Protected Setup). Each BSS and each client link has a WSC_CTRL record. Its WscState and WscStatus
-// show how far a WPS exchange has come.
+// State of WPS (Wi-Fi Protected Setup). Each BSS and each client link has a WSC_CTRL record. The fields WscState and
+// WscStatus of this record show how far a WPS exchange has come.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -15,8 +15,9 @@ enum : u8 { WSC_CONF_STATUS_UNCONFIGURED = 1, WSC_CONF_STATUS_CONFIGURED = 2 };
 enum : u32 {
     WSC_STATE_OFF = 0,
     WSC_STATE_M2D_ACKED = 1,
-    WSC_STATE_PBC_SCAN = 2, // a client link has begun to search for its WPS access point
-    WSC_STATE_READY = 3,    // no WPS exchange is running, and a new one may begin
+    // a client link searches for its WPS access point, or switches to the channel of this access point
+    WSC_STATE_PBC_SCAN = 2,
+    WSC_STATE_READY = 3, // no WPS exchange is running, and a new one may begin
     WSC_STATE_CONFIGURED = 4,
     WSC_STATE_LINK_UP = 5, // a client link has associated to begin WPS
     WSC_STATE_SENT_EAPOL_START = 9,
@@ -33,7 +34,7 @@ enum : u32 {
     WSC_STATE_SENT_M7 = 23,
     WSC_STATE_SENT_M8 = 24,
     WSC_STATE_SENT_DONE = 25,
-    WSC_STATE_WAIT_EAPFAIL = 26, // a client link has its settings, and waits for EAP-Failure
+    WSC_STATE_WAIT_EAPFAIL = 26, // a client link has received its settings, and waits for EAP-Failure
 };
 enum : u32 { // WscStatus: progress and result of WPS. The WPS daemon reads this number.
     WSC_STATUS_NONE = 0,
@@ -115,8 +116,10 @@ struct WSC_REG_DATA { // Data of one WPS exchange: device information, nonces, k
     u8 ReComputePke; // 1: the next M1 is sent with a new key pair
     u8 Pke[WSC_PUBLIC_KEY_LEN], Pkr[WSC_PUBLIC_KEY_LEN];
     u8 SecretKey[WSC_PUBLIC_KEY_LEN];
-    u8 ApEncrSettings[1024];    // decrypted settings of the last message with settings (M4 to M8) that was received
-    WSC_MSG_BUF LastTx, LastRx; // the authenticator of a message also covers the message before it
+    u8 ApEncrSettings[1024]; // decrypted settings of the last message with settings (M4 to M8) that was received
+    // The last WPS messages that were sent and received. The driver needs them because the authenticator of a message
+    // also covers the message before it.
+    WSC_MSG_BUF LastTx, LastRx;
     char PIN[8];
     u8 PinLen; // number of digits: 4 or 8
     u8 AuthKey[32], KeyWrapKey[16], Emsk[32];
@@ -157,7 +160,7 @@ struct WSC_PEER_INFO { // Device texts and MAC address of the last WPS peer. Que
 static_assert(sizeof(WSC_PEER_INFO) == 198);
 
 struct WSC_ELEMENT {
-    u16 ValueLen; // length of the element in Value. 0: there is no element
+    u16 ValueLen; // length of the WPS element in Value, in bytes. 0: there is no element
     u8 Value[WSC_IE_MAX];
 };
 
@@ -180,8 +183,8 @@ struct WSC_SELECTED { // The selected registrar, as beacons and probe responses 
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
     u32 WscConfMode; // roles (WSC_ENROLLEE, WSC_PROXY, WSC_REGISTRAR). 0: WPS is off
-    // The configured WscConfMode while WPS is suspended, because the SSID is hidden or the BSS uses no cipher but WEP
-    // and TKIP. 0: WPS is not suspended.
+    // The configured WscConfMode while WPS is suspended. WPS version 2 is suspended while the SSID is hidden, or while
+    // the BSS has only WEP and TKIP as ciphers. 0: WPS is not suspended.
     u32 SuspendedConfMode;
     u32 WscMode;
     u8 WscConfStatus;
@@ -239,7 +242,8 @@ struct WSC_CTRL {
     VSMP_TIMER EapolTimer;
     u8 Wsc2MinsTimerRunning;
     VSMP_TIMER Wsc2MinsTimer;
-    u8 WscPBCTimerRunning; // WscPBCTimer, WscScanTimer and WscProfileRetryTimer are only used for client links.
+    // Only client links use WscPBCTimer, WscScanTimer and WscProfileRetryTimer.
+    u8 WscPBCTimerRunning;
     VSMP_TIMER WscPBCTimer;
     u8 WscScanTimerRunning, WscProfileRetryTimerRunning;
     VSMP_TIMER WscScanTimer, WscProfileRetryTimer;
@@ -247,7 +251,7 @@ struct WSC_CTRL {
     u8 M2DTimerRunning;
     s32 M2DAckBalance;
     VSMP_TIMER M2DTimer;
-    // WPS elements of the BSS's beacons and probe responses, with their headers
+    // The WPS elements in the BSS's beacons and probe responses, including their element headers.
     WSC_ELEMENT WscIEBeacon, WscIEProbeResp;
 
     char WpaPsk[64]; // passphrase or PSK that WPS sends to stations and registrars
@@ -296,7 +300,8 @@ struct WSC_CARD_STATE {
     // client links begin at WSC_PROFILE_FIRST_LINK.
     u32 WriteWscCfgToDatFile;
     WSC_PEER_LIST WscPBCStations; // stations that request WPS by push button, 4 at most
-    u8 WscPBCOverlap; // 1: several stations requested WPS by push button at the last check, so none of them may begin
+    // 1: at the last check, several stations had requested WPS by push button, so none of them may begin
+    u8 WscPBCOverlap;
     // Two messages of the WPS task: the waiting message, then the message that the task handles. Null: WPS messages are
     // dropped.
     MLME_QUEUE_ELEM *pWscElem;
