@@ -74,7 +74,8 @@ int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
     u32 &band_mode = pAd->ATECtrl.Band[0].Mode;
     const u32 kept = band_mode & ~(mode ? ATE_MODE_BIT_RFTEST3 : ATE_MODE_RFTEST);
     if (known && mode)
-        band_mode = kept | modes[mode]; // set first: if the answer is lost, the end of the test still ends the RF test
+        // set before the command: if the firmware's answer is lost, the end of the test still ends the RF test
+        band_mode = kept | modes[mode];
     const int status = QlCmdRfTestSwitchMode(pAd, known ? mode : 0, u8(length), 8);
     if (known && !mode && status == 0)
         band_mode = kept;
@@ -333,8 +334,8 @@ int set_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-// Writes the length of the data to the reply, then the data that was sent or received. Leaves room for "behind" further
-// bytes. Returns the length.
+// Appends the data that the last loopback test has sent or received to the reply: first its length, then the data.
+// behind: number of bytes that stay free at the end of the reply. Returns the length of the data.
 u32 append_loopback_data_to_reply(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
 {
     constexpr u32 head = 4;
