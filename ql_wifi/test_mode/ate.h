@@ -41,7 +41,7 @@ u32 ate_path_mask_per_band(const VSMP_ADAPTER *);       // returns a bit for eac
 ATE_BAND_INFO *find_ate_band(VSMP_ADAPTER *, s32 band); // returns null if the card has no such band
 // Returns the interface that sends the band's test frames. Returns null if no test runs or the band has no interface.
 WDEV *ate_wdev_of_band(VSMP_ADAPTER *, u8 band);
-// returns the band of the interface that received the command, or null
+// Returns the band of the interface that received the command, or null.
 ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);
 ATE_PEER *ate_peer_or_first(VSMP_ADAPTER *, u32 wcid); // returns peer 1 if the WCID is not 1 to 4
 WDEV *QL_ATEGetWDev(VSMP_ADAPTER *);                   // returns the interface that received the command, or null
@@ -58,8 +58,8 @@ s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band);
 [[nodiscard]] int ql_ate_set_duty_cycle(VSMP_ADAPTER *, u32 percent, u8 band);
 [[nodiscard]] int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *, u32 us, u8 band);
 
-// ate_decode_bandwidth() converts a bandwidth code of private commands and of the factory tool to BW_*. It returns
-// false for an unknown code, and *bw then contains the code unchanged.
+// Converts a bandwidth code of private commands and of the factory tool to BW_*. Returns false for an unknown code, and
+// *bw then contains the code unchanged.
 bool ate_decode_bandwidth(u32 code, u8 *bw);
 u8 ate_channel_to_frame_bw(u8 bw); // returns the width of frames on a channel: 160 MHz for 80+80 MHz, otherwise "bw"
 void ate_set_bandwidths(ATE_BAND_INFO *, const char *command, u32 code, u32 frame_code);

@@ -80,7 +80,7 @@ struct FUNCTION_ROW {
     u8 function;
     u8 band_param;    // index of the command's parameter that contains the band, or NOT_PER_BAND
     u8 default_value; // value outside a test; the first parameter of the command
-    // restores the setting. Null: the test command with default_value restores it
+    // Restores the setting. Null: the test command with default_value restores it.
     int (*restore)(VSMP_ADAPTER *, u8 band) = nullptr;
 };
 

@@ -29,6 +29,6 @@ constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280;
 // function: number of the test function, or ATE_BK_CLOCKS. param: parameters of the firmware command. Does nothing
 // outside a test.
 void ate_track_fw_setting(VSMP_ADAPTER *, u8 function, std::span<const u8> param);
-// stands for clock switching, which has a firmware command of its own instead of a function number
+// Function number that stands for clock switching, which has a firmware command of its own.
 constexpr u8 ATE_BK_CLOCKS = 0xFF;
 [[nodiscard]] int ate_restore_fw_settings(VSMP_ADAPTER *); // restores the normal value of each recorded setting

@@ -11,7 +11,7 @@ enum : u32 { ATE_LOG_OFF = 0, ATE_LOG_ON = 1, ATE_LOG_DUMP = 2 };
 // Switches a log on or off, or prints its new entries. type: ATE_LOG_TYPE_*. control: ATE_LOG_OFF, ATE_LOG_ON or
 // ATE_LOG_DUMP. size: number of entries of the buffer that ATE_LOG_ON allocates if the log has no buffer yet.
 [[nodiscard]] int QL_ATELogOnOff(VSMP_ADAPTER *, u32 type, u32 control, u32 size);
-// prints the new entries of a log. Returns -1 if the log has no buffer, or is already being printed
+// Prints the new entries of a log. Returns -1 if the log has no buffer, or is already being printed.
 [[nodiscard]] int QL_ATEDumpLog(VSMP_ADAPTER *, u32 type);
 int QL_ATEReleaseLogDump(VSMP_ADAPTER *);
 

@@ -585,7 +585,7 @@ u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna)
 
 s32 QlATERSSIOffset(VSMP_ADAPTER *pAd, s32 rssi, u32 path, u32 channel_band)
 {
-    // offset in the EEPROM image: one byte for each path, first for 2.4 GHz and then for 5 GHz
+    // Offset of the corrections in the EEPROM image: one byte for each path, first for 2.4 GHz and then for 5 GHz.
     constexpr u16 eeprom_rssi_offset = 304;
     constexpr u8 valid = 0x80, none = 0xFF, adds = 0x40;
     if (channel_band > 1 || path > 3)

@@ -46,7 +46,7 @@ struct ATE_EFUSE_POWER {
 
 // --- antennas --------------------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATESetRxAntenna(VSMP_ADAPTER *, u32 selection, u8 band);
-// enables the CCK and OFDM paths of all antennas of the band
+// Enables the CCK and OFDM paths of all antennas of the band.
 [[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band);
 // Disables the CCK and OFDM paths of the band's antennas that are not in "selection", a mask of TX paths. Disables no
 // path if "selection" is 0 or a spatial extension.
@@ -91,7 +91,7 @@ struct ATE_RX_FILTER {
 [[nodiscard]] int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2);
 [[nodiscard]] int QL_ATEStopTxTone(VSMP_ADAPTER *);
 [[nodiscard]] inline int QL_ATEFFT(VSMP_ADAPTER *, u32) { return 0; }
-// always returns an error: test mode has no sounding
+// Always returns an error: test mode has no sounding.
 [[nodiscard]] inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; }
 
 // --- frequencies, and values of the EEPROM ---------------------------------------------------------------------

@@ -4,6 +4,6 @@
 
 struct VSMP_ADAPTER;
 
-// undoes what the test has changed. Runs all steps, and returns the first error
+// Undoes what the test has changed. Runs all steps, and returns the first error.
 [[nodiscard]] int ate_clean_up_test(VSMP_ADAPTER *);
 void mark_test_mode_off(VSMP_ADAPTER *); // makes ate_running() return false

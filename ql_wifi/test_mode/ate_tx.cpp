@@ -19,11 +19,11 @@
 
 #include <algorithm>
 
-// number of queue elements that test frames with PktTxTime leave free for other frames
+// Number of queue elements that test frames with PktTxTime leave free for other frames.
 static constexpr u32 RESERVED_TX_NODES = 200;
-// number of frames with PktTxTime that are queued at most before the burst starts
+// Limit for the frames with PktTxTime that are queued before the burst starts.
 static constexpr u32 MAX_BURST_FRAMES = 4000;
-// number of frames that QL_ATEStartTxSKB() queues at most before the burst starts
+// Limit for the frames that QL_ATEStartTxSKB() queues before the burst starts.
 static constexpr u32 MAX_QUEUED_FRAMES = 2000;
 static constexpr u8 HT_DUPLICATE_MCS = 32; // HT MCS that sends the same data on both halves of a 40 MHz channel
 

@@ -70,8 +70,8 @@ class QaCall {
 inline bool has_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_count(pAd); }
 
 enum : u8 {
-    // the command needs a running test, or would disturb a running access point. Outside a test, it returns
-    // PQT_STATUS_FAIL
+    // The command needs a running test, or would disturb a running access point. Outside a test, it returns
+    // PQT_STATUS_FAIL.
     QA_IN_TEST = 1,
     QA_NEEDS_BAND = 2,   // the command needs QaCall::band. Without a band it returns PQT_STATUS_REFUSED
     QA_KEEPS_VALUES = 4, // a reply with an error status keeps its values

@@ -74,7 +74,7 @@ int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
     u32 &band_mode = pAd->ATECtrl.Band[0].Mode;
     const u32 kept = band_mode & ~(mode ? ATE_MODE_BIT_RFTEST3 : ATE_MODE_RFTEST);
     if (known && mode)
-        // set before the command: if the firmware's answer is lost, the end of the test still ends the RF test
+        // Set before the command: if the firmware's answer is lost, the end of the test still ends the RF test.
         band_mode = kept | modes[mode];
     const int status = QlCmdRfTestSwitchMode(pAd, known ? mode : 0, u8(length), 8);
     if (known && !mode && status == 0)
