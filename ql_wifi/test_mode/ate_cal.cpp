@@ -243,8 +243,8 @@ enum : u32 { RF_RECAL = 1, RF_NONE = 2, RF_RDD = 10, RF_ICAP = 12 };
 struct WORD_PAIR {
     le32 word[2];
 };
-// Returns the word pairs of the event from offset "at" on. claimed: length of the pairs in bytes, as the event states
-// it. Pairs behind the end of the event are left out.
+// Returns the word pairs of the event that begin at offset "at". claimed: length of the pairs in bytes, as the event
+// states it. Pairs behind the end of the event are left out.
 std::span<const WORD_PAIR> word_pairs_of_event(std::span<const u8> event, u32 at, u32 claimed)
 {
     const u32 room = event.size() > at ? u32(event.size()) - at : 0;

@@ -15,8 +15,8 @@ enum : u32 { ATE_CAL_2G = 0, ATE_CAL_5G = 1 }; // values of "bands"; any other v
 [[nodiscard]] int QlATE_DCOC_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);
 [[nodiscard]] int QlATE_DPD_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);
 [[nodiscard]] int QlATE_PA_Trim_Proc(VSMP_ADAPTER *, const u32 words[4]);
-// Runs the calibrations of the firmware whose results are stored. channel_group: 0 for the groups in the mask 0x00ED, 1
-// for all groups.
+// Starts the firmware's pre-calibration, whose results arrive later in events. cal_id: only logged. channel_group: 0
+// for the groups in the mask 0x00ED, 1 for all groups.
 [[nodiscard]] int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *, u8 cal_id, u32 channel_group);
 
 int QL_ATERFTestCB(VSMP_ADAPTER *, const u8 *data, u32 len);

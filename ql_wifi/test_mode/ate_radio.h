@@ -14,8 +14,8 @@ constexpr bool ate_has_two_segments(u8 bw) { return bw == BW_160 || bw == BW_808
 
 // --- channel and power -----------------------------------------------------------------------------------------
 // Tunes the radio to the channel in ATE_BAND_INFO::Channel and BW. pri_sel: position of the control channel within this
-// channel, in steps of 20 MHz from 0. Returns -1 if there is no such control channel or no test runs, or the status of
-// a failed firmware command.
+// channel, in steps of 20 MHz, from 0 for the lowest. Returns -1 if there is no such control channel or no test runs,
+// or the status of a failed firmware command.
 [[nodiscard]] int QL_ATESetChannel(VSMP_ADAPTER *, u8 band, u32 pri_sel, u8 channel_band);
 
 struct ATE_TXPOWER {

@@ -12,9 +12,9 @@ int QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *); // counts and measures a recei
 int QL_ATESampleRssi(VSMP_ADAPTER *, RX_BLK *);
 
 // Values of "request" in QL_ATEUpdateRxStatistic(), which also determine the type of "record":
-// - ATE_RX_STAT_VECTOR: adds an RXV_ENTRY that the chip has reported
+// - ATE_RX_STAT_VECTOR: updates the statistics from an RXV_ENTRY, which contains the RX vector of a frame
 // - ATE_RX_STAT_RESET: clears the statistics; needs no record
-// - ATE_RX_STAT_MAC: stores the counter of an ATE_MAC_STATISTIC
+// - ATE_RX_STAT_MAC: stores the frame counter of an ATE_MAC_STATISTIC
 enum : u32 { ATE_RX_STAT_VECTOR = 0, ATE_RX_STAT_RESET = 2, ATE_RX_STAT_MAC = 3 };
 struct ATE_MAC_STATISTIC {
     u32 reserved0[24];

@@ -469,7 +469,8 @@ int ate_stop_tx_and_rx(VSMP_ADAPTER *pAd, u8 band)
     return first_failure(status, send_with_one_retry([=] { return QL_ATEStopRx(pAd, band); }));
 }
 
-// Steps that end a test while the firmware runs. A failed step is logged with its name, and the next steps still run.
+// Step of the clean-up after a test. Steps only run if the firmware runs. If a step fails, its name is logged, and the
+// next steps still run.
 struct END_STEP {
     const char *name;
     int (*step)(VSMP_ADAPTER *, u8 band);
@@ -565,7 +566,8 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     int status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
     if (status == 0)
         status = stop_rf_test(pAd);
-    // A carrier or tone that continues would disturb the access point, and no later command could stop it.
+    // The test only ends when no carrier or tone is left: it would disturb the access point, and no later command could
+    // stop it.
     if (status == 0)
         status = run_on_each_band(pAd, [pAd](u8 band) {
             return retry_for_5_s(pAd, [=] { return ate_stop_continuous_tx_and_tone(pAd, band); });

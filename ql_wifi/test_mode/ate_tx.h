@@ -14,7 +14,8 @@ struct VSMP_ADAPTER;
 // the values that are listed before it.
 enum ATE_START : u8 {
     ATE_START_RX, // reception. Refused if the band has no interface or its radio is off
-    // Carrier or tone. Refused while test frames are still to be queued, but not while another carrier or tone is sent.
+    // Carrier or tone. Refused while test frames are still to be queued or a sequence runs, but not while another
+    // carrier or tone is sent.
     ATE_START_CARRIER,
     ATE_START_FRAMES, // test frames. Refused while a carrier or tone is sent
 };

@@ -142,8 +142,8 @@ bool parse_decimal_fields(const char *name, const char *text, u32 length, std::s
     return true;
 }
 
-// Starts test mode, and stores in "bss" which own-MAC and BSS indexes the test uses on this band. False: the band has
-// no interface, or the test did not start.
+// Starts test mode, and stores in "bss" which own-MAC and BSS indexes the test uses on this band. Returns false if the
+// band has no interface or the test did not start.
 bool start_test_and_find_bss(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
 {
     PRINT("%s: BandIdx = %d \n", name, band);

@@ -106,7 +106,7 @@ constexpr NUMBER_ROW kNumberCommands[] = {
     {"ATERXSTREAM", "SetATERxStream", nullptr, QlATESetRxPath},
     {"ATETXLEN", "SetATETxLength", "%s: TxLength = %s\n", store_band_field<&ATE_BAND_INFO::TxLength>},
     {"ATETXCNT", "SetATETxCount", "%s: TxCount = %s\n",
-     [](VSMP_ADAPTER *pAd, u32 count, u8 band) { // a count of 0 stands for frames without end
+     [](VSMP_ADAPTER *pAd, u32 count, u8 band) { // 0: sends frames until a stop command
          return store_band_field<&ATE_BAND_INFO::TxCount>(pAd, count ? count : ~0u, band);
      }},
     {"ATEVHTNSS", "SetATEVhtNss", "%s: Nss = %s\n", store_band_field<&ATE_BAND_INFO::Nss>},

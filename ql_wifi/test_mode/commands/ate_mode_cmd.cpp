@@ -1,5 +1,5 @@
-// The private command "ATE=..." starts and stops test mode, frames, carriers and calibrations. The other commands of
-// this file set a channel or a transmission with all its parameters at once.
+// The private command "ATE=..." starts and stops test mode, test frames and carriers. It also starts calibrations. The
+// other commands of this file set a channel or a transmission with all its parameters at once.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/log.h"

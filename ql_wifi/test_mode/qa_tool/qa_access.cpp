@@ -218,7 +218,7 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
     if (end == EEPROM_SIZE)
-        // Fails if the EEPROM store is no flash. PQT_WriteBufferDone() then writes the image to the store.
+        // Fails if the EEPROM store is no flash. In this case, the tool writes the image by PQT_WriteBufferDone().
         ignore_failure(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer));
     const int status = length == block ? 0 : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);

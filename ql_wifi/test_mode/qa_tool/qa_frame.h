@@ -25,7 +25,7 @@ struct PQT_FRAME {
 };
 WIRE_SIZE(PQT_FRAME, 2060);
 
-enum : int { // status of a reply. All other values are errors of the operation
+enum : int { // status of a reply. All other values are error codes of the functions that a command calls
     PQT_STATUS_OK = 0,
     PQT_STATUS_FAIL = 1,
     PQT_STATUS_BAD_PARAM = 2, // invalid parameters; nothing was done

@@ -106,7 +106,7 @@ struct RxReport {
 
     const ATE_BAND_INFO &band_of(u32 path) const { return pAd->ATECtrl.Band[path >= 2 && two_bands ? 1 : 0]; }
 
-    // Reads each counter once: reading clears a counter, and several words use the same one.
+    // Reads each counter once, because reading clears it, and several words of the report use the same counter.
     void read_counters()
     {
         bool wanted[COUNTER_NUM] = {};

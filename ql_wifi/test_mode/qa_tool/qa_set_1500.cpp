@@ -381,7 +381,7 @@ constexpr QA_COMMAND kExtension[] = {
     {.id = 0x1515, .handle = set_mps_items, .last = 0x1518},
     {0x1519, PQT_MPSStart, QA_IN_TEST},
     {0x151A, PQT_MPSStop},
-    {.id = 0x151B, .last = 0x1520}, // reserved
+    {.id = 0x151B, .last = 0x1520}, // reserved command ids
     {0x1521, PQT_SetAIFS, QA_IN_TEST},
     {0x1522, PQT_CheckEfuseModeType},
     {0x1523, PQT_CheckEfuseNativeModeType},
@@ -397,11 +397,11 @@ constexpr QA_COMMAND kExtension[] = {
     {0x152D, PQT_GetBandMode},
     {0x152E, start_or_stop_radar_detector<1>, QA_IN_TEST},
     {0x152F, start_or_stop_radar_detector<0>, QA_IN_TEST},
-    {.id = 0x1530}, // reserved
+    {.id = 0x1530}, // reserved command id
     {0x1531, PQT_BssInfoUpdate, QA_IN_TEST},
     {0x1532, PQT_DevInfoUpdate, QA_IN_TEST},
     {0x1533, PQT_LogOnOff},
-    {.id = 0x1534, .last = 0x1535}, // reserved
+    {.id = 0x1534, .last = 0x1535}, // reserved command ids
     {.id = 0x1536, .handle = set_mps_items, .last = 0x1537},
 };
 
