@@ -74,7 +74,7 @@ enum : u8 {
     // PQT_STATUS_FAIL.
     QA_IN_TEST = 1,
     QA_NEEDS_BAND = 2,   // the command needs QaCall::band. Without a band it returns PQT_STATUS_REFUSED
-    QA_KEEPS_VALUES = 4, // a reply with an error status keeps its values
+    QA_KEEPS_VALUES = 4, // the reply contains the command's values even if its status is an error
 };
 struct QA_COMMAND {
     u16 id;
