@@ -46,9 +46,9 @@ void ATEExit(VSMP_ADAPTER *pAd)
 {
     LoopBack_Exit(pAd);
     if (ate_running(pAd))
-        ignore_failure(ate_clean_up_test(pAd)); // the card closes in any case
+        ignore_failure(ate_clean_up_test(pAd)); // the card closes even if this fails
     mark_test_mode_off(pAd);
-    QL_ATEReleaseLogDump(pAd); // logs and sequences may exist without a test
+    QL_ATEReleaseLogDump(pAd); // log buffers and frame sequences may exist although no test runs
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         end_and_free_mps_sequence(pAd, band);
 }

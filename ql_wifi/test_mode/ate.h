@@ -1,6 +1,6 @@
-// Factory test mode (ATE): the access point stops, and commands or the factory tool send and receive test frames. This
-// file has the start and stop of a test, its bands and their settings. In this folder, functions with [[nodiscard]]
-// that return an int return 0 or an error status.
+// Factory test mode (ATE): the access point is stopped, and private commands or the factory tool make the card send and
+// receive test frames. This file declares the start and stop of a test, and the settings of its bands. In this folder,
+// a [[nodiscard]] function that returns an int returns 0 on success, and otherwise an error status.
 #pragma once
 
 #include "ql_wifi/records/ate.h"
@@ -15,49 +15,53 @@ void ATEExit(VSMP_ADAPTER *); // ends a running test, but doesn't start the acce
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 
 // --- start and stop of a test --------------------------------------------------------------------------------------
-// Stops the access point. During a test, stops all transmission and reception instead.
+// Starts a test, which stops the access point. If a test is already running, stops its transmission and reception on
+// all bands instead.
 [[nodiscard]] int QL_ATEStart(VSMP_ADAPTER *);
-// Ends the test and starts the access point again. The card stays in test mode if the firmware is stopped, or if low
-// power, a carrier, a tone or the firmware's RF test doesn't end.
+// Ends the test and starts the access point again. The card stays in test mode, and an error is returned, if a loopback
+// test has stopped the firmware, or if low power, the firmware's RF test, a carrier or a tone can't be ended.
 [[nodiscard]] int QL_ATEStop(VSMP_ADAPTER *);
 
-// Stops frames, carriers, tones and reception of the band, and enables all its antenna paths.
+// Stops test frames, carriers, tones and reception of the band, and enables all antenna paths of the band.
 [[nodiscard]] int ate_stop_tx_and_rx(VSMP_ADAPTER *, u8 band);
 
-// Returns "status" if an earlier step has failed, or else "next", the status of the next step. Used where all steps
-// run, even after a failure.
+// Returns the first error of two steps: "status" if it is an error, and otherwise "next". Used where the second step
+// runs even if the first step has failed.
 constexpr int first_failure(int status, int next) { return status ? status : next; }
 
-// The ate_mark functions record an own-MAC, BSS or station that the test opens in the firmware. The end of the test
-// closes it. An own-MAC belongs to one band.
+// Each ate_mark function records an own-MAC, a BSS or a station that the test opens in the firmware, so that the end of
+// the test closes it. "band" is the band of the own-MAC.
 void ate_mark_own_mac_for_cleanup(VSMP_ADAPTER *, u8 band, u8 omac_idx);
 void ate_mark_bss_for_cleanup(VSMP_ADAPTER *, u8 bss_idx);
 void ate_mark_station_for_cleanup(VSMP_ADAPTER *, u8 wcid);
 
 // --- bands of a test -----------------------------------------------------------------------------------------------
 u8 ate_band_count(const VSMP_ADAPTER *);
-u32 ate_path_mask_per_band(const VSMP_ADAPTER *);       // mask of the antenna paths that each band has
-ATE_BAND_INFO *find_ate_band(VSMP_ADAPTER *, s32 band); // null: the card has no such band
-// Interface that sends the band's test frames. Null: no test runs, or the band has no interface.
+u32 ate_path_mask_per_band(const VSMP_ADAPTER *);       // returns a bit for each antenna path of one band
+ATE_BAND_INFO *find_ate_band(VSMP_ADAPTER *, s32 band); // returns null if the card has no such band
+// Returns the interface that sends the band's test frames. Returns null if no test runs or the band has no interface.
 WDEV *ate_wdev_of_band(VSMP_ADAPTER *, u8 band);
-ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);    // band of the interface that received the command, or null
-ATE_PEER *ate_peer_or_first(VSMP_ADAPTER *, u32 wcid); // returns peer 1 for a WCID without an entry
-WDEV *QL_ATEGetWDev(VSMP_ADAPTER *);                   // interface that received the command, or null
-s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *);               // band of the interface that received the command, or -1
-// Returns the index of the band's first interface, or -1. With band -1, returns the index of the interface that
-// received the command.
+// Returns the band of the interface that received the command, or null.
+ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);
+ATE_PEER *ate_peer_or_first(VSMP_ADAPTER *, u32 wcid); // returns peer 1 if the WCID is not 1 to 4
+WDEV *QL_ATEGetWDev(VSMP_ADAPTER *);                   // returns the interface that received the command, or null
+s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *); // returns the band of the interface that received the command, or -1
+// Returns the index of the first interface on the band. If "band" is -1, returns the index of the interface that
+// received the command. Returns -1 if there is no such interface.
 s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band);
 
-// These functions store a setting of the band, which the next channel switch or test frame uses. The duty cycle is only
-// shown.
+// The next four functions store a setting of the band and send nothing to the firmware. The next channel switch or the
+// next start of test frames uses the setting. The duty cycle has no effect: only the private command "ATESHOW" prints
+// it.
 [[nodiscard]] int QL_ATESetBW(VSMP_ADAPTER *, u32 bw, u8 band);
 [[nodiscard]] int QL_ATESetTxAntenna(VSMP_ADAPTER *, s32 selection, u8 band);
 [[nodiscard]] int ql_ate_set_duty_cycle(VSMP_ADAPTER *, u32 percent, u8 band);
 [[nodiscard]] int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *, u32 us, u8 band);
 
-// Bandwidth codes of commands and of the factory tool.
-bool ate_decode_bandwidth(u32 code, u8 *bw); // false: the code is unknown, and *bw contains it unchanged
-u8 ate_channel_to_frame_bw(u8 bw);           // frames have no 80+80 MHz: they are sent with 160 MHz
+// Converts a bandwidth code of private commands and of the factory tool to BW_*. Returns false for an unknown code, and
+// *bw then contains the code unchanged.
+bool ate_decode_bandwidth(u32 code, u8 *bw);
+u8 ate_channel_to_frame_bw(u8 bw); // returns the width of frames on a channel: 160 MHz for 80+80 MHz, otherwise "bw"
 void ate_set_bandwidths(ATE_BAND_INFO *, const char *command, u32 code, u32 frame_code);
 
 void PQT_BF_INFO_CB(VSMP_ADAPTER *, const u8 *payload, u32 length);

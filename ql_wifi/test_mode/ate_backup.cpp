@@ -35,7 +35,7 @@ int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
         LOG(LOG_BF, LOG_ERROR, "%s:bk-type not supported\n", __func__);
         return 0;
     }
-    // A register that is already saved keeps its first value, which is from before the test.
+    // If the register is already saved, the saved value stays, because it is from before the test.
     if (find_backup_entry(pAd, "%s:update bk entry %d\n", __func__,
                           [=](const ATE_BK_CR &entry) { return entry.type == type && entry.offset == offset; }))
         return 0;
@@ -78,13 +78,15 @@ constexpr u8 NOT_PER_BAND = 0xFF;
 
 struct FUNCTION_ROW {
     u8 function;
-    u8 band_param;    // index of the band among the command's parameters, or NOT_PER_BAND
-    u8 default_value; // normal value, which the command has as its first parameter
-    int (*restore)(VSMP_ADAPTER *, u8 band) = nullptr; // null: sends the test command with default_value
+    u8 band_param; // index of the command's parameter that contains the band, or NOT_PER_BAND
+    // First parameter of the test command outside a test. Not used if the row has a function "restore".
+    u8 default_value;
+    // Restores the setting. Null: the test command with default_value restores it.
+    int (*restore)(VSMP_ADAPTER *, u8 band) = nullptr;
 };
 
-// enable_all_rx_paths() and enable_all_tx_streams() enable all receive paths and transmit streams of the band. The
-// start of the access point then chooses the ones that it uses.
+// enable_all_rx_paths() enables all receive paths of the band, and enable_all_tx_streams() all transmit streams. The
+// start of the access point then selects the paths and streams that it uses.
 int enable_all_rx_paths(VSMP_ADAPTER *pAd, u8 band) { return QlATESetRxPath(pAd, ate_path_mask_per_band(pAd), band); }
 int enable_all_tx_streams(VSMP_ADAPTER *pAd, u8 band)
 {

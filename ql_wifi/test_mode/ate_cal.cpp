@@ -19,7 +19,7 @@
 namespace {
 
 // --- factory calibration: measures channels, and stores the results -------------------------------------------------
-struct CAL_GROUP { // part of the frequency list that has one band and channel width
+struct CAL_GROUP { // consecutive frequencies of the list that have the same band and channel width
     u8 first, num;
     u8 is_5g, bw;
     const char *done, *failed;
@@ -136,7 +136,7 @@ int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : 0;
 }
 
-// Prints all results in the store. Called only if the private command "ktoflash_debug" has switched this on.
+// Prints all results in the store. Called after a calibration if the private command "ktoflash_debug" has enabled it.
 template <class Result>
 void print_stored_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
 {
@@ -180,9 +180,9 @@ bool can_store_calibration(const VSMP_ADAPTER *pAd, const char *caller)
     return false;
 }
 
-// Calibrates the bands and writes the whole buffers to the store. In flash mode, a log line asks the board's own tool
-// to write them. The card's open has loaded the buffers from the store, so channels that are not calibrated now keep
-// their results.
+// Calibrates the channels of the bands, and writes the buffers with all results to the calibration file. If the EEPROM
+// image is in flash, a log line asks the board's own tool to write them instead. The buffers were loaded from the store
+// when the card opened, so channels that are not calibrated now keep their results.
 template <class Result>
 int calibrate_and_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {
@@ -219,8 +219,8 @@ int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
     LOG(LOG_BF, LOG_OFF, "%s: Cal Id = %d, ChGrpId = %d\n", __func__, cal_id, channel_group);
     if (channel_group >= std::size(groups) || !can_store_calibration(pAd, __func__))
         return STATUS_FAIL;
-    // The buffer stays allocated until the card closes: the command thread may still be writing results of the last run
-    // from it.
+    // The buffer is freed only when the card closes, and not after a calibration: the command thread may still be
+    // storing results of the last calibration from this buffer.
     u8 *&buffer = pAd->PreCalStoreBuffer;
     if (!buffer && os_alloc_mem_suspend(pAd, &buffer, CAL_PRECAL_SIZE) != STATUS_OK) {
         LOG(LOG_BF, LOG_OFF, "\33[42m %s : Not enough memory for pre-cal stored buffer!!\33[m\n", __func__);
@@ -234,16 +234,17 @@ int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
 // --- reports of the firmware's RF test -----------------------------------------------------------------------------
 namespace {
 
-struct RF_TEST_EVENT { // head of a report. The report of a spectrum capture is an ICAP_STATUS instead
+struct RF_TEST_EVENT { // first fields of a report. A report on a spectrum capture is an ICAP_STATUS instead
     le32 function, length;
-    le32 prefix, id; // id: number of the calibration, or number of radar pulses
+    le32 prefix, id; // id: which calibration, or in a radar report the number of pulses
 };
 enum : u32 { RF_RECAL = 1, RF_NONE = 2, RF_RDD = 10, RF_ICAP = 12 };
 
 struct WORD_PAIR {
     le32 word[2];
 };
-// Returns the word pairs from offset "at" on that the event really contains, even if its length field claims more.
+// Returns the word pairs of the event that begin at offset "at". claimed: length of the pairs in bytes, as the event
+// states it. Pairs behind the end of the event are left out.
 std::span<const WORD_PAIR> word_pairs_of_event(std::span<const u8> event, u32 at, u32 claimed)
 {
     const u32 room = event.size() > at ? u32(event.size()) - at : 0;
@@ -320,7 +321,7 @@ void log_recalibration(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<c
 
 int QL_ATERFTestCB(VSMP_ADAPTER *pAd, const u8 *data, u32 len)
 {
-    constexpr u32 answer_len = 8; // length of a command's answer, which is no report
+    constexpr u32 answer_len = 8; // an event of this length is the answer to a command, and not a report
     const std::span<const u8> event{data, len};
     ATE_CTRL &ate = pAd->ATECtrl;
     if (len == answer_len)
@@ -356,7 +357,7 @@ int QL_ATESetCapWiFiSpectrum(VSMP_ADAPTER *pAd, const ICAP_PARAM &param)
 int QL_ATEGetCapWiFiSpectrum(VSMP_ADAPTER *pAd, ICAP_STATUS *out)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    completion_init(ate.CmdDone); // discards the completion by an older report
+    completion_init(ate.CmdDone); // a late report of an earlier query may have completed it
     int status = QlCmdRfTestIcapResultGet(pAd);
     if (status == 0 && !wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
         status = STATUS_FAIL;

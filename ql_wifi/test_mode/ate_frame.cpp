@@ -25,8 +25,8 @@ enum : u8 { PAYLOAD_ONCE = 0, PAYLOAD_REPEATED = 1, PAYLOAD_RANDOM = 2 };
 
 bool is_beamformed(const ATE_BAND_INFO &band) { return band.ETxBf || band.ITxBf; }
 
-// Returns the WCID of the band's test frames. Frames with PktTxTime may have the rate of their station entry, so the
-// second band uses an entry of its own. Beamformed frames use the entry of their receiver.
+// Returns the WCID of the band's test frames. With PktTxTime, the chip's station entry may contain the rate of the
+// frames, so the second band uses an entry of its own. Beamformed frames always use the entry of their receiver.
 u8 wcid_of_test_frames(const ATE_CTRL &ate, u8 band_idx)
 {
     const ATE_BAND_INFO &band = ate.Band[band_idx];
@@ -46,8 +46,8 @@ u8 spatial_extension(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
 }
 
 // --- test frames with a given duration -----------------------------------------------------------------------------
-// Returns the rate of an MCS from a table for one spatial stream and the long guard interval. An unknown MCS has the
-// first rate.
+// Returns the rate of an MCS, or the first rate for an unknown MCS. rates: table for one spatial stream with the long
+// guard interval.
 template <u32 SIZE>
 u32 rate_of_mcs(const u16 (&rates)[SIZE], u32 mcs)
 {
@@ -144,7 +144,8 @@ void ql_ate_ampdu_ba_limit(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, const W
     LOG(LOG_BF, LOG_TRACE, "%s(): wdev_idx=%d, WmmIdx=%d\n", __func__, band.wdev_idx, set);
 }
 
-// Computes length, header length and aggregation of a frame that lasts PktTxTime.
+// Computes length, header length and aggregation of a test frame with the duration PktTxTime, and stores them in
+// "band".
 void set_frame_size_by_tx_time(ATE_BAND_INFO *band)
 {
     u32 length = ql_ate_get_txlen_by_pkt_tx_time(*band);
@@ -299,7 +300,7 @@ int build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
     QlATEPayloadInit(pAd, band, {frame + header_len, length - header_len});
     band.FrameLen = length;
     band.FrameWcid = band.PktTxTime ? wcid_of_test_frames(ate, band_idx) : u8(0);
-    // The next transmission builds TestPkt again, from this frame.
+    // Makes the next transmission build TestPkt again, from the new frame.
     band.PktReady = 0;
     if (ate.en_log & ATE_LOG_TXDUMP)
         dump_frame(pAd, {band.TestBuf, descriptor_len}, {frame, length}, header_len);

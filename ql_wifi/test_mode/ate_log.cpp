@@ -96,7 +96,7 @@ bool is_at_last_log_slot(const ATE_LOG_CB &cb) { return cb.idx + 1 == cb.len; }
 bool has_log_room(const ATE_LOG_CB &cb) { return cb.entry && (!is_at_last_log_slot(cb) || cb.overwritable); }
 
 // Sets or clears the mark that the log is being printed. While the mark is set, QL_ATEInsertLog() refuses new entries.
-// Returns false if the log is already being printed.
+// Returns false if the mark is to be set, but is already set.
 bool try_set_log_dumping(ATE_LOG_CB *cb, u8 on)
 {
     BhLock guard{cb->lock};
@@ -106,8 +106,8 @@ bool try_set_log_dumping(ATE_LOG_CB *cb, u8 on)
     return true;
 }
 
-// Prints the entries that were not printed yet, from the oldest one on. With SegmentedLogDump, it stops after 1724
-// entries, and the next call continues there.
+// Prints the entries that were not printed yet, beginning with the oldest. If SegmentedLogDump is set, a call stops
+// after 1724 entries, and the next call prints the following entries.
 void print_new_log_entries(const VSMP_ADAPTER *pAd, ATE_LOG_CB *cb, const LOG_KIND &kind)
 {
     constexpr u32 piece = 1724;

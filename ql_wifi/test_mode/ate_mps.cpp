@@ -60,8 +60,8 @@ void print_mps_item(u32 idx, const MPS_SETTING &item)
         item.nss, item.pkt_bw);
 }
 
-// Applies an item to the band's settings. "given" is entry 0 of the sequence: its fields have ones where the items have
-// values. All other settings of the band stay as they are.
+// Copies the values of an item to the band's settings, and clears the band's frame counters. given: entry 0 of the
+// sequence, in which a field is 0 if no command has set it in the items. The band keeps its own value for such a field.
 void apply_mps_item(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &given, const MPS_SETTING &item)
 {
     if (given.phy & MPS_PHY_MODE)
@@ -124,9 +124,9 @@ int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
     return 0;
 }
 
-// Loads the next item of the sequence into the band's settings, and sends the item's power to the firmware. Commands
-// sleep, so the lock is released before them. The function works on a copy of the item, because the sequence may be
-// freed meanwhile.
+// Loads the next item of the sequence into the band's settings, sets the item's power, and wakes the TX thread. Does
+// nothing if an item is still being sent or no item is left. Firmware commands sleep, so the lock is released before
+// them. The function uses a copy of the item, because the sequence may be freed after that.
 int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
@@ -165,15 +165,16 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     LOG(LOG_BF, LOG_TRACE, "Item[%d], PhyMode:%x, TxPath:%x, Rate:%x, PktLen:%u, PktCount:%u, Pwr:%x\n", idx,
         item.phy >> 24 & 0xF, item.phy >> 8 & 0xFFFF, item.phy & 0xFF, item.pkt_len, item.pkt_cnt, item.pwr);
-    // Wakes the TX thread. Normally, returning frames do this. But the last frame of the previous item may have
-    // returned already, and an item without frames has none.
+    // Wakes the TX thread. Normally, each frame that the chip returns wakes this thread. But the last frame of the
+    // previous item may have returned already, and an item with 0 frames has no frame that could return.
     if (status == 0)
         QL_ATETxControl(pAd, band_idx, nullptr);
     return status;
 }
 
-// Ends the running item when all its frames are sent, and sets "all" if it was the last item. False: no item runs, or
-// frames are still being sent. The next item must wait for these frames, because it may have a different power.
+// Ends the running item when all its frames are sent, and sets *all if it was the last item. Returns false if no item
+// runs, or if frames are still being sent: the next item must wait for these frames, because it may have a different
+// power.
 static bool finish_sent_mps_item(ATE_BAND_INFO *band, bool *all)
 {
     MPS_CB &cb = band->Mps;
@@ -218,7 +219,7 @@ int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     band->Mode |= ATE_MODE_BIT_MPS;
     cb.ref_idx = 1;
-    ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // fails only without items
+    ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // fails only if the sequence has no items
     int status = QL_ATEMPSLoadSetting(pAd, band_idx);
     if (status == 0)
         status = ate_start_mps_frames(pAd, band_idx);

@@ -82,7 +82,8 @@ int QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
 
 static int open_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
-    // Recorded first: if the answer is lost, the own-MAC may be open all the same.
+    // The own-MAC is recorded before the command: if the firmware's answer is lost, the own-MAC may be open all the
+    // same.
     ate_mark_own_mac_for_cleanup(pAd, band, omac_idx);
     return AsicDevInfoUpdate(pAd, omac_idx, addr, band, TRUE, DEVINFO_ACTIVE_FEATURE);
 }
@@ -122,7 +123,7 @@ int QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, ARB Rx On:%x\n", __func__, start);
     for (u8 band = 0; band < ate_band_count(pAd); band++) {
-        // Test reception continues when the detector stops.
+        // If the band receives test frames, reception continues when the detector stops.
         const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME;
         if (const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band))
             return status;
@@ -147,8 +148,8 @@ int QL_ATEGetFWInfo(VSMP_ADAPTER *pAd, u8 info[36])
 }
 
 // --- antennas ------------------------------------------------------------------------------------------------------
-// Register fields that switch an antenna's CCK and OFDM path on or off. With two bands at once, each band has two
-// antennas, and the rows with one_band_only are not used.
+// Register fields that switch the CCK and OFDM paths of an antenna on or off. If the card has two bands, each band has
+// two antennas, and rows with one_band_only are skipped.
 struct PATH_FIELD {
     u32 reg, mask;
     u8 on, off;
@@ -205,7 +206,7 @@ int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
     const u32 chosen = u32(selection) & ate_path_mask_per_band(pAd);
-    if (selection <= 0 || !chosen) // 0 stands for all antennas. A spatial extension (negative) needs all of them, too
+    if (selection <= 0 || !chosen) // 0 selects all antennas. A spatial extension (negative) needs all antennas
         return 0;
     const u32 off = antenna_mask_of_band(pAd, band) & ~(chosen << 2 * band);
     for (u32 antenna = 0; antenna < 4; antenna++)
@@ -232,14 +233,14 @@ int QL_ATESetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8
 }
 
 // --- channel switch of a test --------------------------------------------------------------------------------------
-// Returns how many 20 MHz channels a channel of this width has. One of them is the control channel.
+// Returns how many 20 MHz channels a channel of this width contains. Any of them can be the control channel.
 static u32 num_control_channel_positions(u8 bw)
 {
     constexpr u8 by_bw[] = {1, 2, 4, 8, 1, 1, 8};
     return bw < std::size(by_bw) ? by_bw[bw] : 1;
 }
 
-// Returns -1 if there is no such control channel.
+// Returns the control channel at position pri_sel of the band's channel, or -1 if there is no such control channel.
 static s32 find_control_channel(const ATE_BAND_INFO &info, u32 pri_sel)
 {
     const u32 num = num_control_channel_positions(info.BW);
@@ -275,8 +276,8 @@ static u8 num_rx_streams(const ATE_BAND_INFO &info, u32 most)
     return clamp_streams(u32(std::popcount(ate_has_two_segments(info.BW) ? paths & paths >> 2 : paths)), most);
 }
 
-// True: the card has external power amplifiers. The firmware reports them in an event after the command's answer. If no
-// report arrives, the last known value counts.
+// Returns whether the card has external power amplifiers. The firmware reports this in an event after the command's
+// answer. If no event arrives within 30 ms, returns the last known value.
 static bool query_external_amplifiers(VSMP_ADAPTER *pAd)
 {
     constexpr u8 unknown = 0xFF;
@@ -304,8 +305,8 @@ static int send_training_frames(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
     return status ? status : stopped;
 }
 
-// Waits until TxDoneCount has not changed for 10 ms. All earlier frames are then sent, and TxDoneCount only counts the
-// caller's next frames.
+// Waits until TxDoneCount has not changed for 10 ms. The chip has then returned all earlier frames, and TxDoneCount
+// counts only frames that the caller sends afterwards.
 static void wait_for_last_frames(const ATE_BAND_INFO &info)
 {
     constexpr u32 silence_ms = 10;
@@ -314,7 +315,7 @@ static void wait_for_last_frames(const ATE_BAND_INFO &info)
 }
 
 // Trains the transmit power control (TSSI): the firmware measures the strength of test frames on both halves of the
-// channel, and equalizes them.
+// channel, and gives both halves the same strength.
 static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
 {
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
@@ -343,7 +344,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
 {
     ATE_BAND_INFO *info = find_ate_band(pAd, band);
     const s32 control = info ? find_control_channel(*info, pri_sel) : -1;
-    if (control < 0 || !ate_running(pAd)) // outside a test, the access point would lose its channel
+    if (control < 0 || !ate_running(pAd)) // refused outside a test, because the access point would lose its channel
         return -1;
     info->ControlChannel = u8(control);
     info->ChannelBand = is_5g_channel(info->Channel) ? u8(1) : channel_band;
@@ -458,7 +459,7 @@ int QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
 
 int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 {
-    if (!enter) // QLMlmeLpExit() doesn't start the access point, which starts at the end of the test
+    if (!enter) // QLMlmeLpExit() ends low power without starting the access point. The end of the test starts it
         return pAd->LowPower ? QLMlmeLpExit(pAd) : 0;
     if (!pAd->LowPower)
         MlmeLpEnter(pAd);
@@ -472,7 +473,7 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
     if (!info || (start && ate_check_start_allowed(pAd, band, ATE_START_CARRIER)))
         return STATUS_FAIL;
     u8 bw = info->BW;
-    if (start) // set first: if the answer is lost, the carrier may have started all the same
+    if (start) // set before the command: if the firmware's answer is lost, the carrier may have started all the same
         info->Mode |= ATE_MODE_BIT_TXCONT;
     if (start && bw == BW_8080)
         bw = BW_160;
@@ -490,7 +491,7 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
     if (status == 0 && !start)
         info->Mode &= ~ATE_MODE_BIT_TXCONT;
     if (status && start)
-        // If this fails, the end of the test tries to stop the carrier again.
+        // If this stop fails, the end of the test tries to stop the carrier again.
         ignore_failure(set_continuous_tx_enabled(pAd, band, tx_mode, false));
     return status;
 }
@@ -511,13 +512,13 @@ int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
     ATE_BAND_INFO *info = find_ate_band(pAd, s32(tone.Band));
     if (!info || (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER)))
         return STATUS_FAIL;
-    if (tone.Start) // set first: if the answer is lost, the tone may have started all the same
+    if (tone.Start) // set before the command: if the firmware's answer is lost, the tone may have started all the same
         info->ToneRuns = TRUE;
     const int status = QlCmdTxTone(pAd, tone);
     if (status == 0)
         info->ToneRuns = tone.Start;
     else if (tone.Start)
-        // If this fails, the end of the test tries to stop the tone again.
+        // If this stop fails, the end of the test tries to stop the tone again.
         ignore_failure(QL_ATEDBDCTxTone(pAd, {.Band = tone.Band}));
     return status;
 }
@@ -584,7 +585,8 @@ u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna)
 
 s32 QlATERSSIOffset(VSMP_ADAPTER *pAd, s32 rssi, u32 path, u32 channel_band)
 {
-    constexpr u16 eeprom_rssi_offset = 304; // offset of the corrections: a byte for each path, 2.4 GHz first
+    // Offset of the corrections in the EEPROM image: one byte for each path, first for 2.4 GHz and then for 5 GHz.
+    constexpr u16 eeprom_rssi_offset = 304;
     constexpr u8 valid = 0x80, none = 0xFF, adds = 0x40;
     if (channel_band > 1 || path > 3)
         return rssi;

@@ -1,5 +1,6 @@
-// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. For free eFuse blocks and RF registers,
-// call the firmware commands directly: QlCmdEfuseFreeBlockCount, QlCmdRFRegAccessRead and QlCmdRFRegAccessWrite.
+// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. Free eFuse blocks and RF registers have
+// no functions here, but firmware commands: QlCmdEfuseFreeBlockCount(), QlCmdRFRegAccessRead() and
+// QlCmdRFRegAccessWrite().
 #pragma once
 
 #include "ql_wifi/mcu/cmd_rf_test.h"
@@ -8,12 +9,13 @@
 
 struct VSMP_ADAPTER;
 
-// True: the channel of this width has two segments of 80 MHz.
+// True: a channel of this width has two segments of 80 MHz.
 constexpr bool ate_has_two_segments(u8 bw) { return bw == BW_160 || bw == BW_8080; }
 
 // --- channel and power -----------------------------------------------------------------------------------------
-// Tunes the radio to the band's Channel and BW. pri_sel: position of the control channel, counted in 20 MHz channels
-// from 0. Returns -1 if there is no such control channel or no test runs, or the status of a failed firmware command.
+// Tunes the radio to the channel in ATE_BAND_INFO::Channel and BW. pri_sel: position of the control channel within this
+// channel, in steps of 20 MHz, from 0 for the lowest. Returns -1 if there is no such control channel or no test runs,
+// or the status of a failed firmware command.
 [[nodiscard]] int QL_ATESetChannel(VSMP_ADAPTER *, u8 band, u32 pri_sel, u8 channel_band);
 
 struct ATE_TXPOWER {
@@ -24,7 +26,8 @@ struct ATE_TXPOWER {
     u32 ChannelBand;
 };
 [[nodiscard]] int QL_ATESetTxPowerX(VSMP_ADAPTER *, const ATE_TXPOWER &);
-[[nodiscard]] int QL_ATESetTxPower0(VSMP_ADAPTER *, ATE_TXPOWER); // SetTxPower0 to 3 ignore ATE_TXPOWER::Ant
+// QL_ATESetTxPower0() to QL_ATESetTxPower3() set the power of antenna 0 to 3, and ignore ATE_TXPOWER::Ant.
+[[nodiscard]] int QL_ATESetTxPower0(VSMP_ADAPTER *, ATE_TXPOWER);
 [[nodiscard]] int QL_ATESetTxPower1(VSMP_ADAPTER *, ATE_TXPOWER);
 [[nodiscard]] int QL_ATESetTxPower2(VSMP_ADAPTER *, ATE_TXPOWER);
 [[nodiscard]] int QL_ATESetTxPower3(VSMP_ADAPTER *, ATE_TXPOWER);
@@ -37,20 +40,21 @@ struct ATE_EFUSE_POWER {
 [[nodiscard]] int QL_ATEGetTxFreqOffset(VSMP_ADAPTER *, u32 *offset);
 [[nodiscard]] int QL_ATESetTSSI(VSMP_ADAPTER *, u8 band, u8 on);
 [[nodiscard]] int QL_ATESetDPD(VSMP_ADAPTER *, u8 band, u8 on);
-[[nodiscard]] int QL_ATESetCfgOnOff(VSMP_ADAPTER *, u32 type, u32 on, u8 band); // ATE_CFG_ONOFF_*
+[[nodiscard]] int QL_ATESetCfgOnOff(VSMP_ADAPTER *, u32 type, u32 on, u8 band); // type: ATE_CFG_ONOFF_*
 [[nodiscard]] int QL_ATEGetCfgOnOff(VSMP_ADAPTER *, u32 type, u8 band, u32 *on);
 [[nodiscard]] int QL_ATELowPower(VSMP_ADAPTER *, u32 enter);
 
 // --- antennas --------------------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATESetRxAntenna(VSMP_ADAPTER *, u32 selection, u8 band);
-[[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band); // enables the paths of all antennas of the band
-// Disables the paths of the band's antennas that are not in "selection", a mask of TX paths. If "selection" is 0 or a
-// spatial extension, all paths stay enabled.
+// Enables the CCK and OFDM paths of all antennas of the band.
+[[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band);
+// Disables the CCK and OFDM paths of the band's antennas that are not in "selection", a mask of TX paths. Disables no
+// path if "selection" is 0 or a spatial extension.
 [[nodiscard]] int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band);
 [[nodiscard]] int QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 
 // --- MAC settings ----------------------------------------------------------------------------------------------
-// ATE_MAC_RXV: reception with an RX vector report for each frame.
+// Values of "selector" in QlATESetMacTxRx(). ATE_MAC_RXV switches reception with an RX vector report for each frame.
 enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 };
 [[nodiscard]] int QlATESetMacTxRx(VSMP_ADAPTER *, u32 selector, u32 enable, u8 band);
 [[nodiscard]] int QlATESetRxPath(VSMP_ADAPTER *, u32 path_mask, u8 band);
@@ -64,34 +68,37 @@ struct ATE_RX_FILTER {
 [[nodiscard]] int QL_ATESetSlotTime(VSMP_ADAPTER *, u32 slot, u32 sifs, u8 band);
 [[nodiscard]] int QL_ATESetAIFS(VSMP_ADAPTER *, u32 value);
 [[nodiscard]] int QL_ATESetAutoResp(VSMP_ADAPTER *, u8 band, const u8 *addr, u8 on);
-// Opens an own-MAC, which the end of the test closes.
+// Opens an own-MAC in the firmware. The end of the test closes it.
 [[nodiscard]] int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr);
-// Opens a BSS in the firmware, which the end of the test closes.
+// Opens a BSS in the firmware. The end of the test closes it.
 [[nodiscard]] int QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid);
-// Starts or stops a radar detector, and reception on all bands. A band that receives test frames continues after the
-// stop.
+// Starts or stops a radar detector, and reception on all bands. The stop doesn't end reception on a band that receives
+// test frames.
 [[nodiscard]] int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start);
 [[nodiscard]] int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
 [[nodiscard]] int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // copies the last 36 bytes of the N9 firmware image
 
 // --- carriers and tones ----------------------------------------------------------------------------------------
-[[nodiscard]] int QL_ATEStartContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band); // sets ATE_MODE_BIT_TXCONT
+// QL_ATEStartContinousTx() starts a carrier. ATE_MODE_BIT_TXCONT is set until the carrier has been stopped.
+[[nodiscard]] int QL_ATEStartContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band);
 [[nodiscard]] int QL_ATEStopContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band);
-// Starts or stops a tone, and sets ToneRuns of its band.
+// Starts or stops a tone, and stores in ATE_BAND_INFO::ToneRuns whether the band sends a tone.
 [[nodiscard]] int QL_ATEDBDCTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
 [[nodiscard]] int QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2, u8 ant, u8 band);
-// QL_ATEStartTxTone(), QL_ATESetTxTonePower() and QL_ATEStopTxTone() only log their call. QL_ATEDBDCTxTone() sends
-// tones.
+// QL_ATEStartTxTone(), QL_ATESetTxTonePower() and QL_ATEStopTxTone() only log their call. Use QL_ATEDBDCTxTone() to
+// send a tone.
 [[nodiscard]] int QL_ATEStartTxTone(VSMP_ADAPTER *, u32 type);
 [[nodiscard]] int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2);
 [[nodiscard]] int QL_ATEStopTxTone(VSMP_ADAPTER *);
 [[nodiscard]] inline int QL_ATEFFT(VSMP_ADAPTER *, u32) { return 0; }
-[[nodiscard]] inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; } // always refused: not supported
+// Always returns an error: test mode has no sounding.
+[[nodiscard]] inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; }
 
 // --- frequencies, and values of the EEPROM ---------------------------------------------------------------------
 u32 QlATECh2Freq(u32 channel, u32 channel_band); // returns MHz, or 0 for an unknown channel
-// Returns the offset of the antenna's power for this channel in the EEPROM image, or 0 for an unknown channel or
-// antenna.
+// Returns the offset in the EEPROM image at which the transmit power of this antenna on this channel is stored. Returns
+// 0 for an unknown channel or antenna.
 u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna);
-// Returns "rssi" with the path's correction from the EEPROM.
+// Returns "rssi" plus the correction that the EEPROM image contains for this path. channel_band: 0 for 2.4 GHz, 1 for 5
+// GHz.
 s32 QlATERSSIOffset(VSMP_ADAPTER *, s32 rssi, u32 path, u32 channel_band);

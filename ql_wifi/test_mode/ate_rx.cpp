@@ -21,7 +21,7 @@
 static void clear_rx_counts_not_read_by_tool(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    if (!ate.ToolOpened) // the factory tool clears the counters itself
+    if (!ate.ToolOpened) // the factory tool clears this counter by a command of its own
         os_zero_mem(ate.RxStat.RxCount, sizeof ate.RxStat.RxCount);
     pAd->RxWithCrc = 0;
 }
@@ -74,7 +74,7 @@ int QL_ATESampleRssi(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
     if (const u32 groups = field_get(pRxBlk->rmac_info->word, rxd::GroupValid); groups & RXD_GROUP_3)
-        // The receive path doesn't store the signal of data frames.
+        // Stores the signal strength here, because the receive path doesn't do this for data frames.
         store_rx_signal_and_rate(pRxBlk, rxd_vector(pRxBlk->rmac_info, groups));
     const u8 channel = u8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency));
     const u32 paths = std::min<u32>(pAd->Antenna >> 4 & 0xF, std::size(stat.LastRssi));

@@ -11,8 +11,10 @@ struct VSMP_ADAPTER;
 int QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *); // counts and measures a received frame
 int QL_ATESampleRssi(VSMP_ADAPTER *, RX_BLK *);
 
-// Requests of QL_ATEUpdateRxStatistic(). VECTOR: the record is an RXV_ENTRY that the chip has reported. MAC: the record
-// is an ATE_MAC_STATISTIC. RESET clears the statistics and needs no record.
+// Values of "request" in QL_ATEUpdateRxStatistic(), which also determine the type of "record":
+// - ATE_RX_STAT_VECTOR: updates the statistics from an RXV_ENTRY, which contains the RX vector of a frame
+// - ATE_RX_STAT_RESET: clears the statistics; needs no record
+// - ATE_RX_STAT_MAC: stores the frame counter of an ATE_MAC_STATISTIC
 enum : u32 { ATE_RX_STAT_VECTOR = 0, ATE_RX_STAT_RESET = 2, ATE_RX_STAT_MAC = 3 };
 struct ATE_MAC_STATISTIC {
     u32 reserved0[24];

@@ -49,9 +49,9 @@
 
 namespace {
 
-// Repeats a step every 100 ms until it succeeds, for 5 seconds at most. Used for steps that no later step repeats, and
-// that may fail for a while: memory is short, or the firmware refuses the command. Returns the status of the last
-// attempt.
+// Repeats a step until it succeeds, with a pause of 100 ms between two attempts. Gives up after 5 seconds, or when the
+// card is gone. Returns the status of the last attempt. Used for steps that no later step repeats, and that can fail
+// for a short time: memory is short, or the firmware refuses the command.
 template <class Order>
 int retry_for_5_s(VSMP_ADAPTER *pAd, Order order)
 {
@@ -70,8 +70,8 @@ int retry_for_5_s(VSMP_ADAPTER *pAd, Order order)
 // --- registers that tests change -----------------------------------------------------------------------------------
 struct TEST_REGISTER {
     u32 offset;
-    // Bits that stay when the test starts; the others are taken from "value". ~0: the register is only saved, because
-    // the test may write it later.
+    // Bits that the start of a test doesn't change. All other bits are set as in "value". ~0: the register is only
+    // saved, because the test may write it later.
     u32 keep = ~0u;
     u32 value = 0;
 };
@@ -168,7 +168,8 @@ int init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
     } first[HDEV_BAND_NUM] = {{1, 16}, {36, 20}};
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     info.Channel = info.ControlChannel = first[band].channel;
-    // The last test may have left 5 GHz here. A power command would then name a channel that doesn't exist.
+    // ChannelBand may still be 5 GHz from the last test. A power command would then name a 5 GHz channel that doesn't
+    // exist.
     info.ChannelBand = 0;
     info.OutbandFreq = 0;
     info.QueIdx = first[band].queue;
@@ -185,7 +186,7 @@ int init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
     const s32 wdev_idx = QL_ATEGetWDevIdxByBand(pAd, s8(band));
     if (wdev_idx < 0) {
         LOG(LOG_BF, LOG_ERROR, "%s: cannot find wdev by band_idx %u\n", "QL_ATEInitBandInfo", band);
-        return 0; // no failure: the other band may have an interface
+        return 0; // this is no failure: the other band may have an interface
     }
     info.wdev_idx = u8(wdev_idx);
     if (!info.TestBuf && os_alloc_mem_suspend(pAd, &info.TestBuf, ATE_TEST_BUF_LEN) != STATUS_OK) {
@@ -204,9 +205,9 @@ void free_band_buffers(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
     info->TestBuf = nullptr;
 }
 
-// Acquires the band's radio for the interface that sends the test frames. An interface that is down has neither a band
-// nor queues: its frames would be sent on the first band. A client link on a band without BSSs has no PHY mode, and
-// gets no radio.
+// Acquires the band's radio for the interface that sends the test frames. Without this, an interface that is down would
+// have neither a band nor queues, and its frames would be sent on the first band. An interface without a PHY mode gets
+// no radio: a client link on a band without BSSs.
 int acquire_radio(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
@@ -219,7 +220,7 @@ int acquire_radio(VSMP_ADAPTER *pAd, u8 band)
     return 0;
 }
 
-// Switches the band's radio on for the test. The administrator or the thermal protection may have switched it off.
+// Switches the band's radio on for the test, if the administrator or the thermal protection has switched it off.
 int enable_radio_for_test(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
@@ -259,9 +260,9 @@ int set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
         [=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
-// Ends a running CAC. Otherwise, the firmware would keep the band silent for good. The radio is off meanwhile, because
-// frames that the firmware has held back would be sent on the unchecked channel. The access point's start begins a new
-// CAC.
+// Ends a running CAC. Otherwise, the firmware would keep the band silent for good. The radio is switched off until the
+// firmware has dropped the frames that it has held back: they would be sent on the unchecked channel. The access
+// point's start begins a new CAC.
 int end_running_cac(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_5g(pAd);
@@ -305,8 +306,8 @@ int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
 
 int stop_access_point_for_test(VSMP_ADAPTER *pAd)
 {
-    // First completes an announced channel switch: stations on their way to the new channel would miss their
-    // deauthentication.
+    // Completes an announced channel switch before the access point stops. Otherwise, stations that have already
+    // changed to the new channel would miss their deauthentication.
     run_on_each_band(pAd, [pAd](u8 band) {
         if (const WDEV *wdev = ate_wdev_of_band(pAd, band))
             finish_announced_channel_switch(pAd, wdev);
@@ -337,7 +338,7 @@ void mark_test_mode_on(VSMP_ADAPTER *pAd)
 {
     run_on_each_band(pAd, [pAd](u8 band) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
-        // TXCONT stays set if a carrier could not be stopped.
+        // TXCONT is set here if an earlier carrier could not be stopped, and then stays set.
         mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START;
         return 0;
     });
@@ -362,8 +363,8 @@ int stop_rf_test(VSMP_ADAPTER *pAd)
 }
 
 // Closes the stations, BSSs and own-MACs that the test has opened, in this order: the firmware refuses to close a BSS
-// or own-MAC that is still in use. The lists are cleared even if the firmware refuses, because these numbers belong to
-// the access point after the test.
+// or own-MAC that is still in use. The lists are cleared even if the firmware refuses, because the access point uses
+// the same indexes after the test.
 int close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
@@ -390,9 +391,9 @@ int close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// Reads the EEPROM image from its store again and sends it to the firmware, as when the card opens. Values that a tool
-// has stored during the test apply from now on, and powers that the test has set end. It is no failure if the firmware
-// doesn't support the command.
+// Reads the EEPROM image from its store again and sends it to the firmware, as when the card opens. This applies values
+// that a tool has stored during the test, and ends transmit powers that the test has set. It is no failure if the
+// firmware doesn't support the command.
 int read_and_send_eeprom_image(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
@@ -432,8 +433,8 @@ int restart_access_point_after_test(VSMP_ADAPTER *pAd)
     return first_failure(status, are_bsses_accepted_by_fw(pAd, RF_CAP_2G | RF_CAP_5G) ? 0 : STATUS_FAIL);
 }
 
-// Undoes a start that has failed, and leaves the access point running. stopped: the start had already stopped the
-// access point.
+// Undoes a start that has failed, and leaves the access point running. stopped: the failed start had already stopped
+// the access point.
 void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
 {
     if (stopped) {
@@ -468,7 +469,8 @@ int ate_stop_tx_and_rx(VSMP_ADAPTER *pAd, u8 band)
     return first_failure(status, send_with_one_retry([=] { return QL_ATEStopRx(pAd, band); }));
 }
 
-// Steps that end a test while the firmware runs. A failed step is logged with its name, and the next steps still run.
+// Step of the clean-up after a test. Steps only run if the firmware runs. If a step fails, its name is logged, and the
+// next steps still run.
 struct END_STEP {
     const char *name;
     int (*step)(VSMP_ADAPTER *, u8 band);
@@ -530,8 +532,8 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     int status = QL_ATELowPower(pAd, FALSE); // a test may have left the card in low power
     if (status == 0)
         status = set_firmware_test_mode_enabled(pAd, true);
-    // Stops sounding. A failure does no harm: the test disconnects the access point's stations, so there is none to
-    // sound.
+    // Stops sounding. A failure does no harm: the test disconnects the access point's stations, so no station is left
+    // that could be sounded.
     ignore_failure(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr));
     if (ate_running(pAd)) {
         status = first_failure(status, run_on_each_band(pAd, [pAd](u8 each) { return ate_stop_tx_and_rx(pAd, each); }));
@@ -564,7 +566,8 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     int status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
     if (status == 0)
         status = stop_rf_test(pAd);
-    // A carrier or tone that continues would disturb the access point, and no later command could stop it.
+    // The test only ends when no carrier or tone is left: it would disturb the access point, and no later command could
+    // stop it.
     if (status == 0)
         status = run_on_each_band(pAd, [pAd](u8 band) {
             return retry_for_5_s(pAd, [=] { return ate_stop_continuous_tx_and_tone(pAd, band); });

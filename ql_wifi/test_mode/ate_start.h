@@ -1,8 +1,9 @@
-// The two steps that end a factory test. When the card closes, only these steps run. QL_ATEStop() also starts the
-// access point again.
+// Clean-up after a factory test, without a new start of the access point. QL_ATEStop() starts the access point
+// afterwards. ATEExit() doesn't, because the card closes.
 #pragma once
 
 struct VSMP_ADAPTER;
 
-[[nodiscard]] int ate_clean_up_test(VSMP_ADAPTER *); // runs all steps, and returns the first error
-void mark_test_mode_off(VSMP_ADAPTER *);             // ate_running() returns false afterwards
+// Undoes what the test has changed. Runs all steps, and returns the first error.
+[[nodiscard]] int ate_clean_up_test(VSMP_ADAPTER *);
+void mark_test_mode_off(VSMP_ADAPTER *); // makes ate_running() return false

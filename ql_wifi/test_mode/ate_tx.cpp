@@ -19,13 +19,16 @@
 
 #include <algorithm>
 
-static constexpr u32 RESERVED_TX_NODES = 200;  // queue elements that frames with PktTxTime leave to other traffic
-static constexpr u32 MAX_BURST_FRAMES = 4000;  // limit of frames with PktTxTime that are queued before the burst starts
-static constexpr u32 MAX_QUEUED_FRAMES = 2000; // frames that QL_ATEStartTxSKB() queues at most before the burst starts
-static constexpr u8 HT_DUPLICATE_MCS = 32;     // HT MCS that sends the same data on both halves of a 40 MHz channel
+// Number of queue elements that test frames with PktTxTime leave free for other frames.
+static constexpr u32 RESERVED_TX_NODES = 200;
+// Limit for the frames with PktTxTime that are queued before the burst starts.
+static constexpr u32 MAX_BURST_FRAMES = 4000;
+// Limit for the frames that QL_ATEStartTxSKB() queues before the burst starts.
+static constexpr u32 MAX_QUEUED_FRAMES = 2000;
+static constexpr u8 HT_DUPLICATE_MCS = 32; // HT MCS that sends the same data on both halves of a 40 MHz channel
 
 // --- conditions of a start -----------------------------------------------------------------------------------------
-// Returns null if the start is allowed.
+// Returns the reason why the start is refused, or null if it is allowed.
 static const char *start_refusal_reason(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what)
 {
     constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
@@ -64,8 +67,8 @@ void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
     band->PktReady = 0;
 }
 
-// Builds TestPkt from TestBuf. The previous packet is freed instead of changed, because its queued copies share its
-// data.
+// Builds TestPkt from TestBuf. The previous packet is freed and not changed: copies of it may still be queued, and
+// these copies share its data.
 static int make_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 {
     const u32 length = band->FrameLen, total = length + pAd->chipCap.tx_hw_hdr_len;
@@ -129,7 +132,7 @@ static bool consume_tx_request(VSMP_ADAPTER *pAd, u32 band)
     return wanted;
 }
 
-// Frees sent descriptors if the ring is full. False: there is still no room for another frame.
+// Frees sent descriptors if the ring is full. Returns false if there is still no room for another frame.
 static bool ensure_tx_ring_space(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
 {
     if (!count_free_tx_slots(pAd, ring))
@@ -141,9 +144,9 @@ static bool ensure_tx_ring_space(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u
             pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
 }
 
-// Queues frames until the band has reached its number of frames, or there is no room. Also stops after DequeueCount
-// frames, except for frames that the chip aggregates to A-MPDUs. Each test frame that the chip returns wakes the thread
-// again.
+// Queues test frames until the band has queued TxCount frames, or until there is no room. Also stops after DequeueCount
+// frames, unless the chip aggregates the frames to A-MPDUs. The TX thread calls this function again when the chip
+// returns a test frame.
 static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -248,8 +251,8 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
 }
 
 // --- start and stop of test frames ---------------------------------------------------------------------------------
-// Pauses reception before a transmission or reception starts. With stop_dma, no frame of the last transmission enters
-// the chip while the caller builds a new test frame.
+// Interrupts reception before a transmission or reception starts. With stop_dma, no frame of the last transmission
+// enters the chip while the caller builds a new test frame.
 int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
     constexpr u32 settle_ms = 30;
@@ -285,9 +288,9 @@ static int queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     while (count && QL_ATETxPkt(pAd, band) == 0)
         count--;
-    QL_ATETxControl(pAd, band, nullptr); // the TX thread sends the rest, and frames for which there was no memory
+    QL_ATETxControl(pAd, band, nullptr); // the TX thread queues all frames that are not queued yet
     const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band);
-    // Second attempt: otherwise, the frames would stay queued for good.
+    // Repeats a failed command once: otherwise, the frames would stay queued for good.
     return status ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status;
 }
 

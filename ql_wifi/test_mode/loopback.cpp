@@ -97,8 +97,9 @@ static bool wait_for_returned_packet(const ATE_LOOPBACK &loop)
     return true;
 }
 
-// With the default pattern, sends one packet of each length from StartLen to StopLen. Otherwise, sends one packet of
-// ExpectTxLen.
+// Runs one round of the test. With the default pattern, a round has one packet for each length from StartLen to
+// StopLen. Otherwise, it has one packet of ExpectTxLen bytes. The test fails if a packet doesn't come back before the
+// next packet.
 static void send_loopback_packets(VSMP_ADAPTER *pAd, ATE_LOOPBACK *loop)
 {
     constexpr u32 gap_us = 200;

@@ -3,19 +3,20 @@
 
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 
-// Reads numbers between separators. Empty items are skipped, and an item that is no number becomes 0. Returns how many
-// items the text has. Items that don't fit into "numbers" are not stored, and elements without an item stay as they
-// were.
+// Reads a list of numbers such as "3:7:7:9" into "numbers". Empty items are skipped, and an item that is no number
+// becomes 0. Returns how many items the text has. Surplus items are counted, but not stored. If the text has too few
+// items, the last elements of "numbers" don't change.
 u32 read_number_list(const char *text, std::span<s32> numbers, u32 base = 10, char separator = ':');
 
 inline const char *text_or_empty(const char *text) { return text ? text : ""; }
 inline bool is_null_or_empty(const char *text) { return !text || !*text; }
 
-// Reads "0a:1b:...". True: the text has exactly as many bytes as "bytes".
+// Reads "0a:1b:...". Returns true if the text has exactly as many bytes as "bytes".
 inline bool parse_hex_bytes(const char *text, std::span<u8> bytes)
 {
     const char *rest = text ? parse_colon_bytes(text, bytes) : nullptr;
     return rest && !*rest;
 }
-// Reads "00a:1bc:...", with three digits for each value. True: the text has exactly as many values as "values".
+// Reads "00a:1bc:...", with three digits for each value. Returns true if the text has exactly as many values as
+// "values".
 bool parse_3_digit_hex_values(const char *text, std::span<u16> values);

@@ -121,8 +121,9 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
 // --- setup for continuous frames ------------------------------------------------------------------------------------
 namespace {
 
-// Reads decimal numbers from a text of exactly this length. False: wrong length, or too few numbers. If there are too
-// many, the function logs "surplus", sets *done to 0, and returns true.
+// Reads decimal numbers from "text" into "items". length: length that the text must have. Returns false if the text has
+// another length or too few numbers. If the text has too many numbers, logs "surplus", sets *done to 0, and returns
+// true.
 bool parse_decimal_fields(const char *name, const char *text, u32 length, std::span<s32> items, const char *surplus,
                           int *done)
 {
@@ -141,8 +142,8 @@ bool parse_decimal_fields(const char *name, const char *text, u32 length, std::s
     return true;
 }
 
-// Starts test mode, and stores in "bss" which own-MAC and BSS indexes the test uses on this band. False: the band has
-// no interface, or the test did not start.
+// Starts test mode, and stores in "bss" which own-MAC and BSS indexes the test uses on this band. Returns false if the
+// band has no interface or the test did not start.
 bool start_test_and_find_bss(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
 {
     PRINT("%s: BandIdx = %d \n", name, band);
@@ -151,7 +152,7 @@ bool start_test_and_find_bss(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *
     if (idx < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
         return false;
     pAd->ATECtrl.Band[band].wdev_idx = u8(idx);
-    // The band's number serves as BSS index, because an interface that is down has no BSS.
+    // The number of the band serves as BSS index, because the interface has no BSS index while it is down.
     *bss = {pAd->wdev_list[idx]->OmacIdx, u8(band)};
     PRINT("%s: OwnMacIdx: %d, BssIdx: %d \n", name, bss->own_mac, bss->idx);
     return true;
@@ -183,7 +184,7 @@ u8 matrix_rows_minus_one(u8 tx_mode, u8 bw, u8 streams)
     return 0;
 }
 
-// Writes the beamforming profile, enters the golden device as its station, and starts the sounding.
+// Writes the beamforming profile, enters the golden device in the station tables, and starts the sounding.
 int set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 streams)
 {
     enum : u8 { LM_HT = 1, LM_VHT = 2 };

@@ -53,8 +53,9 @@ int store_band_field(VSMP_ADAPTER *pAd, u32 number, u8 band)
     return 0;
 }
 
-// Switches a power feature of the firmware on or off. type: ATE_CFG_ONOFF_*. Stores the new state in *stored. Channel
-// switches read BFBackoffEn, and test frames read TestSkuOn.
+// Switches a power feature of the firmware on or off. type: ATE_CFG_ONOFF_*. On success, stores the new state in
+// *stored. Of the stored states, the driver uses two: BFBackoffEn for channel switches, and TestSkuOn for the power of
+// test frames.
 int set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
 {
     const int status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);
@@ -105,7 +106,7 @@ constexpr NUMBER_ROW kNumberCommands[] = {
     {"ATERXSTREAM", "SetATERxStream", nullptr, QlATESetRxPath},
     {"ATETXLEN", "SetATETxLength", "%s: TxLength = %s\n", store_band_field<&ATE_BAND_INFO::TxLength>},
     {"ATETXCNT", "SetATETxCount", "%s: TxCount = %s\n",
-     [](VSMP_ADAPTER *pAd, u32 count, u8 band) { // 0: sends frames until a stop
+     [](VSMP_ADAPTER *pAd, u32 count, u8 band) { // 0: sends frames until a stop command
          return store_band_field<&ATE_BAND_INFO::TxCount>(pAd, count ? count : ~0u, band);
      }},
     {"ATEVHTNSS", "SetATEVhtNss", "%s: Nss = %s\n", store_band_field<&ATE_BAND_INFO::Nss>},
@@ -174,7 +175,7 @@ static int SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
 {
     const u32 count = u32(parse_number(text));
     ECHO("%s: deq_cnt:%d\n", __func__, count);
-    if (!count) // with 0, no frame would be sent any more
+    if (!count) // with 0, the TX thread would queue no frames
         return FALSE;
     pAd->ATECtrl.TxThread.DequeueCount = count;
     return TRUE;
@@ -258,7 +259,7 @@ static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
     if (type > ATE_LOG_TYPE_RE_CAL)
         return FALSE;
     if (type)                                     // no log has type 0
-        ignore_failure(QL_ATEDumpLog(pAd, type)); // fails if the log has no buffer, and so nothing to print
+        ignore_failure(QL_ATEDumpLog(pAd, type)); // fails if the log has no buffer, or is already being printed
     ECHO("%s: log_type:%08x, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
     return TRUE;
 }
@@ -311,7 +312,7 @@ static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
     if (!parse_address(text, addr))
         return FALSE;
     LOG(LOG_BF, LOG_TRACE, "%s: (DA = %pM)\n", __func__, addr);
-    // This WCID may belong to a station of the running access point. Then only the address is stored.
+    // If the running access point has a station with this WCID, only the address is stored.
     if (ate_is_ap_station(pAd, ATE_TEST_PEER))
         return TRUE;
     WtblGeneric peer{};
@@ -364,7 +365,7 @@ static int SetATEFixedPayload(VSMP_ADAPTER *pAd, char *text)
 // --- rates, powers and antennas -------------------------------------------------------------------------------------
 static bool CheckMCSValid(u8 tx_mode, u8 mcs)
 {
-    // Valid MCS of each MODE_*: bit n is MCS n.
+    // Valid MCS indexes of each MODE_*: bit n is 1 if MCS n is valid.
     constexpr u64 valid[] = {0xF0F, 0xFF, 0x1'FFFF'FFFF, 0x1'FFFF'FFFF, 0x3FF};
     if (tx_mode < std::size(valid))
         return mcs < 64 && valid[tx_mode] >> mcs & 1;

@@ -1,6 +1,6 @@
-// Private commands of the factory test mode. Most of them apply to the band of the interface that received the command,
-// some only to band 0 or to a band that the text names. They don't write into their text. They return TRUE, or FALSE if
-// they fail.
+// Private commands of the factory test mode. Most commands apply to the band of the interface that received the
+// command, some only to band 0 or to a band that the text names. The functions of the commands don't change the text
+// that they parse. They return TRUE on success, and otherwise FALSE.
 #pragma once
 
 #include "ql_wifi/os/linux/text.h"
@@ -10,8 +10,8 @@
 
 struct VSMP_ADAPTER;
 
-// Runs private commands from one text, like those of a user: "ATETXMODE=4,ATETXGI=0". Returns FALSE if a command fails.
-// The next commands still run, but not after an unknown keyword.
+// Runs private commands from one text, as if a user had entered them: "ATETXMODE=4,ATETXGI=0". Returns FALSE if a
+// command fails. The commands behind it still run, unless the failed command has an unknown keyword.
 int ate_run_command_text(VSMP_ADAPTER *, char *commands); // writes into the text while it parses
 template <class... Args>
 int ate_run_commands(VSMP_ADAPTER *pAd, const char *format, const Args &...args)
@@ -26,8 +26,8 @@ struct ADDRESS_TEXT {
 ADDRESS_TEXT format_address(const u8 *addr); // returns "00:11:22:aa:bb:cc"
 
 // --- commands that the factory tool uses, too -----------------------------------------------------------------------
-// Starts or stops test mode, or one test. mode: "ATESTART", "TXFRAME", ... Returns TRUE also for an unknown mode, and
-// for one that is not allowed at present.
+// Starts or stops test mode, or a single action such as test frames, a carrier or a calibration. mode: "ATESTART",
+// "TXFRAME", ... Returns TRUE without doing anything if the mode is unknown or not allowed at present.
 int SetATE(VSMP_ADAPTER *, char *mode);
 int SetATEChannel(VSMP_ADAPTER *, char *text);
 int SetATETxPower0(VSMP_ADAPTER *, char *text);

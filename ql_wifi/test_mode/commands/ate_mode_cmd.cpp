@@ -1,5 +1,5 @@
-// The private command "ATE=..." starts and stops test mode, frames, carriers and calibrations. The other commands of
-// this file set a channel or a transmission with all its parameters at once.
+// The private command "ATE=..." starts and stops test mode, test frames and carriers. It also starts calibrations. The
+// other commands of this file set a channel or a transmission with all its parameters at once.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/log.h"
@@ -36,7 +36,7 @@ int stop_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
         return 0;
     LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");
     if (const int status = QL_ATEStopContinousTx(pAd, TX_MODE, band))
-        // The carrier is still sent: TXCONT stays set, and the end of the test tries to stop the carrier again.
+        // The carrier may still be sent: TXCONT stays set, and the end of the test tries to stop the carrier again.
         return status;
     mode &= ~CONTINUOUS;
     return 0;
@@ -171,14 +171,15 @@ constexpr MODE_ROW kModes[] = {
     {"TX2GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_2G>},
     {"TX5GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_5G>},
     {"TXDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, BOTH>},
-    // "PRECALTX" must come before "PRECAL", which would match this keyword, too.
+    // "PRECALTX" must come before "PRECAL": of a keyword with a parameter, only the beginning of the text is compared,
+    // so "PRECAL" also matches "PRECALTX".
     {"PRECALTX", IN_TEST, run_pre_calibration<1>, true},
     {"PRECAL", IN_TEST, run_pre_calibration<0>, true},
     {"PATRIM", IN_TEST, write_pa_trim_values, true},
 };
 
-// Finds the row for a value of "ATE", and the parameter behind its keyword. Returns null for an unknown keyword or a
-// missing parameter.
+// Finds the row for a value of the command "ATE", and the parameter behind the keyword. Returns null for an unknown
+// keyword or a missing parameter.
 const MODE_ROW *find_ate_mode(const char *text, const char **parameter)
 {
     for (const MODE_ROW &row : kModes) {

@@ -1,5 +1,5 @@
-// The private command "ManualAssoc" enters a peer in the station tables of driver and chip without an association. For
-// tests of rates and beamforming.
+// The private command "ManualAssoc" enters a peer in the station tables of driver and chip without an association.
+// Tests of rates and beamforming use this peer.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
@@ -34,7 +34,7 @@ void store_peer_field(Peer &peer, u32 value)
     field = std::remove_reference_t<decltype(field)>(value);
 }
 template <auto FIELD, u32 BIT, u32 MASK = 1>
-void set_peer_bits(Peer &peer, u32 value) // sets bits whose value is 1, and clears none
+void set_peer_bits(Peer &peer, u32 value) // sets the bits of the field that are 1 in "value", and clears no bits
 {
     auto &field = peer.*FIELD;
     field = std::remove_reference_t<decltype(field)>(field | (value & MASK) << BIT);
@@ -242,7 +242,7 @@ int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *pAd)
     if (peer.Wcid >= MAX_LEN_OF_MAC_TABLE || ate_is_ap_station(pAd, peer.Wcid))
         return FALSE;
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[peer.Wcid];
-    const u8 *map = peer.VhtMcsSet; // bytes 0 and 1: received MCS, bytes 4 and 5: sent MCS
+    const u8 *map = peer.VhtMcsSet; // bytes 0 and 1: MCS map for receiving, bytes 4 and 5: MCS map for sending
     entry.VhtCapInfo = peer.VhtCapInfo;
     entry.HtCapInfo = peer.HtCapInfo;
     entry.VhtRxMcsMap = u16(map[0] | map[1] << 8);

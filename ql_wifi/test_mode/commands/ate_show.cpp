@@ -1,4 +1,4 @@
-// The private commands "ATESHOW", which prints the settings of the test, and "ATEHELP", which lists the test commands.
+// The private command "ATESHOW" prints the settings of the test. The private command "ATEHELP" lists test commands.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"

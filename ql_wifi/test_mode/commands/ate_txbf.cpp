@@ -82,12 +82,12 @@ int SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
 
 // --- tags and angles of a profile -----------------------------------------------------------------------------------
 
-// Requests a profile's tags from the chip and waits for the firmware's report. False: no report has arrived, and
-// rPfmuTag1 is unchanged.
+// Requests the tags of a profile from the firmware, and waits up to 30 ms for the report, which is stored in rPfmuTag1.
+// Returns false if no report arrives, and rPfmuTag1 is then unchanged.
 static bool read_bf_profile_tags(VSMP_ADAPTER *pAd, u8 pfmu)
 {
     constexpr u32 patience_ms = 30;
-    // The last byte of the tag is reserved: 0xFF shows that no report has arrived yet.
+    // The last byte of the tag is reserved. It is 0xFF until a report arrives.
     constexpr u8 as_beamformer = 1, unknown = 0xFF;
     const PFMU_PROFILE_TAG1 before = pAd->rPfmuTag1;
     const u8 &mark = reinterpret_cast<const u8 *>(&pAd->rPfmuTag1)[sizeof before - 1];
@@ -144,7 +144,7 @@ int SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
 struct PROFILE_KIND {
     u8 is_explicit;
     const char *memory; // column and row of each of the profile's four memory blocks
-    const char *places; // row and column of each of these blocks
+    const char *places; // row and column of each of the four memory blocks
 };
 
 static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)

@@ -51,8 +51,8 @@ int VSMP_IO_MCU_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
     return 0;
 }
 
-// Reads consecutive words. Outside the register window, the firmware reads two or more words, except in RF-test mode 3.
-// All other words are read by the driver.
+// Reads consecutive words of the chip. The firmware reads them if there are two words or more, the address is outside
+// the register window, and the firmware's RF test is not in mode 3. Otherwise, the driver reads them itself.
 int VSMP_IO_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
 {
     u32 offset = address;
@@ -190,9 +190,10 @@ int write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
     return status;
 }
 
-// Writes a part of the EEPROM image. Tools write the whole image in blocks of 16 bytes, which only change the image in
-// memory. Parts of any other length also go to the store at once. The driver doesn't write a flash: after the last
-// block or a part of another length, a log line asks the board's own tool to do it.
+// Writes a part of the EEPROM image. Tools write the whole image in blocks of 16 bytes, and each block only changes the
+// image in memory. Parts of another length are written with the functions of the EEPROM store, which change an eFuse or
+// a serial EEPROM at once, but an image file only in memory. The driver never writes a flash: after the last block, or
+// a part of another length, a log line asks the board's own tool to do it.
 int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 block = 16;
@@ -217,7 +218,7 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
     if (end == EEPROM_SIZE)
-        // Fails for other stores than a flash: PQT_WriteBufferDone() writes these.
+        // Fails if the EEPROM store is no flash. In this case, the tool writes the image by PQT_WriteBufferDone().
         ignore_failure(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer));
     const int status = length == block ? 0 : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);

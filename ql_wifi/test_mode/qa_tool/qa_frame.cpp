@@ -18,8 +18,8 @@ static void convert_to_host_order(void *place, u32 size)
     LOG(LOG_BF, LOG_INFO, "%s::size %u, val: %u\n", "EthGetParamAndShiftBuff", size, value);
 }
 
-// Copies the next parameter to "out". convert: from network to host byte order. A missing parameter becomes 0. Returns
-// -1 for a null pointer, or if a parameter of this size can't be converted.
+// Copies the next parameter of "size" bytes to "out". convert: converts the parameter from network to host byte order.
+// A missing parameter becomes 0. Returns -1 for a null pointer, or if a parameter of this size can't be converted.
 static int EthGetParamAndShiftBuff(bool convert, u32 size, FrameView *from, void *out)
 {
     if (!from || !out) {
@@ -143,8 +143,8 @@ struct QA_FRAMES {
     PQT_FRAME request, reply;
 };
 
-// Runs the command of a request and copies the reply to the tool. Returns 0 also for a frame without a reply, such as a
-// frame with a wrong magic number or an unknown command. The tool's buffer is then unchanged.
+// Runs the command of a request and copies the reply to the tool. Returns 0 even if there is no reply, for example
+// because the magic number is wrong or the command is unknown. The tool's buffer is then unchanged.
 static int PQT_CMDHandler(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, QA_FRAMES *frames)
 {
     if (frames->request.Magic != PQT_MAGIC)

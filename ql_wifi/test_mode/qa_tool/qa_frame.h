@@ -25,7 +25,7 @@ struct PQT_FRAME {
 };
 WIRE_SIZE(PQT_FRAME, 2060);
 
-enum : int { // status of a reply. All other values are errors of the operation
+enum : int { // status of a reply. All other values are error codes of the functions that a command calls
     PQT_STATUS_OK = 0,
     PQT_STATUS_FAIL = 1,
     PQT_STATUS_BAD_PARAM = 2, // invalid parameters; nothing was done
@@ -70,10 +70,11 @@ class QaCall {
 inline bool has_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_count(pAd); }
 
 enum : u8 {
-    // the command only works in a test, or would disturb an access point. Outside a test it returns PQT_STATUS_FAIL
+    // The command needs a running test, or would disturb a running access point. Outside a test, it returns
+    // PQT_STATUS_FAIL.
     QA_IN_TEST = 1,
     QA_NEEDS_BAND = 2,   // the command needs QaCall::band. Without a band it returns PQT_STATUS_REFUSED
-    QA_KEEPS_VALUES = 4, // a reply with an error status keeps its values
+    QA_KEEPS_VALUES = 4, // the reply contains the command's values even if its status is an error
 };
 struct QA_COMMAND {
     u16 id;
@@ -97,8 +98,8 @@ const QA_COMMAND *find_qa_command(QA_COMMANDS, u32 id); // returns null for an u
 // without running the handler.
 int run_qa_command(VSMP_ADAPTER *, const QA_COMMAND &command, QaCall &);
 
-// Sets the log level to LOG_OFF while the object exists. For commands that read many registers or profiles: a log line
-// for each of them would take too long.
+// Sets the log level to LOG_OFF while the object exists. Used by commands that read many registers or profiles: a log
+// line for each of them would take too long.
 class QuietLog {
   public:
     QuietLog() { DebugLevel = LOG_OFF; }

@@ -51,13 +51,13 @@ int start_phase_calibration(VSMP_ADAPTER *pAd, char *text)
 
 int write_phases_to_eeprom(VSMP_ADAPTER *pAd, char *text)
 {
-    pAd->IBfPhases.AnyFailed = FALSE; // stores the phases even if a group has failed its verification
+    pAd->IBfPhases.AnyFailed = FALSE; // the phases are then stored even if a group has failed its verification
     return SetATETxBfPhaseE2pUpdate(pAd, text);
 }
 
 constexpr u32 SEND = 10, VERIFY = 14;
 constexpr STEP kSteps[] = {
-    // The first row is action 1.
+    // The tool's actions are numbered from 1, in the order of these rows.
     {SetATETxBfDutInitProc, NUMBER, true}, // starts test mode
     {SetATEChannel, CHANNEL},
     {SetATETxMcs, NUMBER},

@@ -5,7 +5,7 @@
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"
 
 int pqt_iBFAction_ext(VSMP_ADAPTER *, QaCall &);
-// Reports the result of a calibration. The tool repeats this command until there is one.
+// Reports the result of a calibration. The tool repeats this command until there is a result.
 int pqt_iBFResult_ext(VSMP_ADAPTER *, QaCall &);
 int pqt_iBFChanProfSet_ext(VSMP_ADAPTER *, QaCall &);
 int pqt_iBFProfileRead_ext(VSMP_ADAPTER *, QaCall &);

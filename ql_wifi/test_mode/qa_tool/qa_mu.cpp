@@ -100,7 +100,7 @@ int PQT_MUTriggerTx(VSMP_ADAPTER *pAd, QaCall &qa)
     read_request_words(qa, trigger.payload_length);
     trigger.rounds = qa.read_word();
     trigger.last_station = qa.read_word();
-    // The frames go to the stations with WCID 1 to 4, or to the first of them. Addresses in the request are ignored.
+    // The frames go to the stations with WCID 1 to last_station + 1, at most 4. Addresses in the request are ignored.
     return pqt_wifi_test_mu_trigger_mu_tx(pAd, &trigger);
 }
 
@@ -201,8 +201,8 @@ int put_capture_status(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-// Reads the parameters of a capture. "source" receives the address of the frames that trigger the capture. If all bytes
-// are 0, any frame triggers it.
+// Reads the parameters of a capture. source: receives the sender address of the frames that trigger the capture. If the
+// address is 0, any frame triggers it.
 ICAP_PARAM read_capture_request(QaCall &qa, u8 *source)
 {
     constexpr u32 has_address = 1u << 16;

@@ -36,7 +36,8 @@ int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
     band.TxLength = qa.read_halfword();
     ate.ToolTxStart = 1;
     const int status = QL_ATEStartTx(pAd, qa.band);
-    if (status == 0 && ate.ToolTxStart) // PQT_StopTx() clears ToolTxStart, and may have run meanwhile
+    // ToolTxStart is always 1 here: PQT_StopTx() clears it, but the RTNL lock lets only one command run at a time
+    if (status == 0 && ate.ToolTxStart)
         ate.ToolTxRuns = 1;
     return status;
 }

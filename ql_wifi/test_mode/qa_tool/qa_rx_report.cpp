@@ -14,9 +14,9 @@ enum SOURCE : u8 {
     MEASURED,       // word "number" of ATE_RX_STATISTIC
     MEASURED_BAND1, // word "number" of ATE_RX_STATISTIC, or 0 without a second band
     IN_BAND,
-    WIDE_BAND, // IN_BAND, WIDE_BAND: RSSI of path "number"
+    WIDE_BAND, // IN_BAND and WIDE_BAND: in-band and wide-band RSSI of path "number"
 };
-// Which bits of the counter are reported. BYTE_*: a byte that is the RSSI of a path.
+// Bits of a chip counter that a word of the report contains. BYTE_*: the byte is the RSSI of REPORT_WORD::path.
 enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 };
 
 struct REPORT_WORD {
@@ -106,7 +106,7 @@ struct RxReport {
 
     const ATE_BAND_INFO &band_of(u32 path) const { return pAd->ATECtrl.Band[path >= 2 && two_bands ? 1 : 0]; }
 
-    // Reads each counter once: reading clears a counter, and several words use the same one.
+    // Reads each counter once, because reading clears it, and several words of the report use the same counter.
     void read_counters()
     {
         bool wanted[COUNTER_NUM] = {};
@@ -141,7 +141,7 @@ struct RxReport {
         return value;
     }
 
-    // Returns the RSSI of a path with the EEPROM's correction for FagcRssiPath.
+    // Returns the RSSI of a path after adding the correction that the EEPROM image contains for FagcRssiPath.
     u32 corrected_rssi(const s32 *by_path, u32 path) const
     {
         const ATE_BAND_INFO &band = band_of(path);

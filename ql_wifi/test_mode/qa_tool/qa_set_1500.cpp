@@ -74,7 +74,8 @@ int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
     u32 &band_mode = pAd->ATECtrl.Band[0].Mode;
     const u32 kept = band_mode & ~(mode ? ATE_MODE_BIT_RFTEST3 : ATE_MODE_RFTEST);
     if (known && mode)
-        band_mode = kept | modes[mode]; // set first: if the answer is lost, the end of the test still ends the RF test
+        // Set before the command: if the firmware's answer is lost, the end of the test still ends the RF test.
+        band_mode = kept | modes[mode];
     const int status = QlCmdRfTestSwitchMode(pAd, known ? mode : 0, u8(length), 8);
     if (known && !mode && status == 0)
         band_mode = kept;
@@ -333,8 +334,8 @@ int set_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-// Writes the length of the data to the reply, then the data that was sent or received. Leaves room for "behind" further
-// bytes. Returns the length.
+// Appends the data that the last loopback test has sent or received to the reply: first its length, then the data.
+// behind: number of bytes that stay free at the end of the reply. Returns the length of the data.
 u32 append_loopback_data_to_reply(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
 {
     constexpr u32 head = 4;
@@ -380,7 +381,7 @@ constexpr QA_COMMAND kExtension[] = {
     {.id = 0x1515, .handle = set_mps_items, .last = 0x1518},
     {0x1519, PQT_MPSStart, QA_IN_TEST},
     {0x151A, PQT_MPSStop},
-    {.id = 0x151B, .last = 0x1520}, // reserved
+    {.id = 0x151B, .last = 0x1520}, // reserved command ids
     {0x1521, PQT_SetAIFS, QA_IN_TEST},
     {0x1522, PQT_CheckEfuseModeType},
     {0x1523, PQT_CheckEfuseNativeModeType},
@@ -396,11 +397,11 @@ constexpr QA_COMMAND kExtension[] = {
     {0x152D, PQT_GetBandMode},
     {0x152E, start_or_stop_radar_detector<1>, QA_IN_TEST},
     {0x152F, start_or_stop_radar_detector<0>, QA_IN_TEST},
-    {.id = 0x1530}, // reserved
+    {.id = 0x1530}, // reserved command id
     {0x1531, PQT_BssInfoUpdate, QA_IN_TEST},
     {0x1532, PQT_DevInfoUpdate, QA_IN_TEST},
     {0x1533, PQT_LogOnOff},
-    {.id = 0x1534, .last = 0x1535}, // reserved
+    {.id = 0x1534, .last = 0x1535}, // reserved command ids
     {.id = 0x1536, .handle = set_mps_items, .last = 0x1537},
 };
 

@@ -155,8 +155,8 @@ constexpr QA_COMMAND kCommands[] = {
 
 int pqt_ext_cmds(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    // pqt_iBFResult_ext() writes this index itself, in network byte order. All other replies begin with a little-endian
-    // index.
+    // A reply begins with the number of its subcommand, in little-endian byte order. The only exception is subcommand
+    // 9: pqt_iBFResult_ext() writes the number itself, in network byte order.
     constexpr u32 in_network_order = 9;
     const u32 index = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s: 0x%x\n", __func__, index);

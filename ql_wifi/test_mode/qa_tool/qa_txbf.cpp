@@ -25,8 +25,8 @@ static void complete_bf_report_query(ATE_CTRL *ate, const u8 *payload, u8 length
     complete(ate->CmdDone);
 }
 
-// Handles a beamforming report of the firmware. The kind in payload[0] determines its length. Only the requested report
-// ends a wait, since other reports may arrive late or without a request.
+// Handles a beamforming report of the firmware. payload[0] is the kind of the report, which determines its length. Only
+// the requested report ends a wait, since other reports may arrive late or without a request.
 void PQT_BF_INFO_CB(VSMP_ADAPTER *pAd, const u8 *payload, u32)
 {
     constexpr u8 both_tags = 28, first_tag = 16, angles = 20;
@@ -241,7 +241,7 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 wcid = qa.read_word();
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return PQT_STATUS_BAD_PARAM;
-    ATE_MANUAL_PEER &peer = pAd->ManualPeer; // the peer's capabilities stay as "ManualAssoc" has set them last
+    ATE_MANUAL_PEER &peer = pAd->ManualPeer; // the capabilities that "ManualAssoc" has set for the peer stay unchanged
     peer.IsAp = role;
     peer.Wcid = u8(wcid);
     peer.OwnMacIdx = qa.read_word_as_u8();
