@@ -5,7 +5,7 @@
 
 enum : u8 { // values of FwOp::flags
     FW_READ = CMD_FLAG_NEED_RSP | CMD_FLAG_RESERVED_02 | CMD_FLAG_NEED_WAIT,
-    FW_SET = FW_READ | CMD_FLAG_SET, // like FW_READ, the sender waits for the reply
+    FW_SET = FW_READ | CMD_FLAG_SET, // the sender waits for the reply, as with FW_READ
     FW_SEND_ONLY = CMD_FLAG_SET,     // the sender does not wait
 };
 
