@@ -119,7 +119,7 @@ static void log_airtime_field(const char *name, const CMD_MSG *msg, const Record
     LOG(LOG_FW, LOG_INFO, "%s: u4CtrlSetStatus = 0x%x", name, u32(answer.set_status));
 }
 
-struct RxAirtimes { // VOW_RX_AT_CTRL_T::value of an answer whose field is TIMES
+struct RxAirtimes { // format of VOW_RX_AT_CTRL_T::value in an answer whose `field` is TIMES (4)
     le32 non_wifi;
     u8 non_wifi_band, reserved5[3];
     le32 obss;

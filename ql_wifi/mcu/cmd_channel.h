@@ -25,11 +25,12 @@ inline bool is_5g_channel(const CHANNEL_SWITCH_CFG &cfg)
 [[nodiscard]] int QlCmdBgndScanNotify(VSMP_ADAPTER *, u32 function_and_status);
 [[nodiscard]] int CmdChPrivilege(VSMP_ADAPTER *, u8 request, u8 control_channel, u8 central_channel, u8 bw);
 
+// SKU_POWER_NUM is the number of power values for a channel: the limits of 49 rates in half dBm, then the differences
+// for 1 to 4 streams in half dB.
+//
 // The functions below copy power values from the driver's tables into the caller's array. band: 0 for 2.4 GHz, 1 for 5
 // GHz. If a table has no row for the channel or the number of streams, the array stays unchanged. The table of
 // ql_FillBfBackOffParameter() is always empty.
-// Number of power values of a channel: the limits of 49 rates in half dBm, then the differences for 1 to 4 streams in
-// half dB.
 constexpr u32 SKU_POWER_NUM = 53;
 void ql_FillSkuParameter(VSMP_ADAPTER *, u8 channel, u8 band, u8 tx_streams, u8 power[SKU_POWER_NUM]);
 void ql_FillBFBackoff(VSMP_ADAPTER *, u8 channel, u8 band, u8 power[3]); // power: the limits for 4, 3 and 2 TX paths

@@ -31,7 +31,7 @@ struct PM_STATE_CFG {
 [[nodiscard]] int QlCmdThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
                                       u8 rf_off_en, s8 rf_off_th, u8 type);
 [[nodiscard]] int QlCmdThermalProtectAdmitDuty(VSMP_ADAPTER *, u32 duty0, u32 duty1, u32 duty2, u32 duty3);
-// action: 0 reads the temperature in degrees, 1 reads the raw value of the sensor.
+// Reads the chip's temperature sensor. action: 0 reads the temperature in degrees, 1 reads the raw value of the sensor.
 [[nodiscard]] int QlCmdGetThermalSensorResult(VSMP_ADAPTER *, u8 action, u32 *result);
 
 // --- detectors --------------------------------------------------------------------------------------------------

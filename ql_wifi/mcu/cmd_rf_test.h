@@ -25,7 +25,7 @@ struct TX_TONE_CFG {
     u32 DcOffset_I, DcOffset_Q, Band;
 };
 [[nodiscard]] int QlCmdTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
-// func_idx: 7 for the first power value of the tone, 8 for the second.
+// Sets one of the tone's two power values. func_idx: 7 for the first value, 8 for the second.
 [[nodiscard]] int QlCmdTxTonePower(VSMP_ADAPTER *, u32 func_idx, u8 power, u8 antenna, u8 band);
 
 struct TX_CONTINUOUS_CFG {
@@ -35,13 +35,14 @@ struct TX_CONTINUOUS_CFG {
 };
 [[nodiscard]] int QlCmdTxContinous(VSMP_ADAPTER *, const TX_CONTINUOUS_CFG &);
 
-// Older forms of QlCmdTxContinous() and QlCmdTxTonePower(), which the driver does not use.
+// CmdTxContinous() and CmdTxTonePower() are older forms of QlCmdTxContinous() and QlCmdTxTonePower(). The driver does
+// not use them.
 [[nodiscard]] int CmdTxContinous(VSMP_ADAPTER *, u8 phy_mode, u8 bw, u8 control_channel, u8 mcs, u8 wf_sel, u8 start);
 [[nodiscard]] int CmdTxTonePower(VSMP_ADAPTER *, u32 type, u8 antenna_sel, u8 decrement);
 
 // --- calibration and detectors ----------------------------------------------------------------------------------
 constexpr u32 CALIBRATE_ALL = 0x80000000;
-// func_idx: 1 runs the calibrations in `items`, 2 bypasses them.
+// Runs calibrations, or switches them off. func_idx: 1 runs the calibrations in `items`, 2 bypasses them.
 [[nodiscard]] int QlCmdDoCalibration(VSMP_ADAPTER *, u32 func_idx, u32 items, u8 band);
 [[nodiscard]] int QlCmdSetCalDump(VSMP_ADAPTER *, u32 enable);
 [[nodiscard]] int QlCmdSetRDDTest(VSMP_ADAPTER *, u32 start);

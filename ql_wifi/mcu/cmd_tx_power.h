@@ -9,12 +9,12 @@ struct VSMP_ADAPTER;
 
 // Switches the power limits of each channel and rate on or off.
 [[nodiscard]] int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
-// Switches the band's power percentage on or off.
+// Switches the reduction of a band's transmit power to a percentage on or off.
 [[nodiscard]] int QlCmdTxPowerPercentCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
 [[nodiscard]] int QlCmdTxBfBackoffCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
 [[nodiscard]] int QlCmdTxPwrUppBoundCtrl(VSMP_ADAPTER *, u8 control);
 [[nodiscard]] int QlCmdTxPwrRfTxAntCtrl(VSMP_ADAPTER *, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3);
-[[nodiscard]] int QlCmdATEModeCtrl(VSMP_ADAPTER *, u8 mode);     // mode: 1 if the test mode is on, else 0
+[[nodiscard]] int QlCmdATEModeCtrl(VSMP_ADAPTER *, u8 mode);     // reports to the firmware whether the test mode is on
 [[nodiscard]] int QlCmdTxPwrShowInfo(VSMP_ADAPTER *, u8 enable); // the firmware answers with an event, which is logged
 // Sets a transmit power for TPC (transmit power control). Returns 2 if central_channel is 0.
 [[nodiscard]] int QlCmdTpcFeatureCtrl(VSMP_ADAPTER *, s8 power, u8 band, u8 central_channel);

@@ -19,8 +19,10 @@ constexpr int WTBL_LIST_MALFORMED = 2;
 //   refused a query
 // - WTBL_LIST_MALFORMED
 // - 3 if there was no memory for the message
-// - the firmware's status if it refuses to set a key, or refuses any elements and `relies` is true. Other refusals are
-//   only logged, and the function returns 0.
+// - the firmware's status if it refused elements and the list contains a key, or if it refused elements and `relies` is
+//   true
+//
+// If the firmware refuses any other elements, the refusal is only logged, and the function returns 0.
 [[nodiscard]] int CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length,
                                    bool relies = false);
 

@@ -2,7 +2,7 @@
 // out, the lengths of the channel's lists are logged.
 //
 // Code that only sends a command uses the functions of fw_cmd.h. A message belongs to the code that allocated it until
-// that code calls DuvozSendCmdMsg(). From then on the channel frees the message, also if the send fails.
+// that code calls DuvozSendCmdMsg(). From then on the channel frees the message, even if the send fails.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"

@@ -264,7 +264,7 @@ static int send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &
 
 static int release_patch_semaphore(VSMP_ADAPTER *pAd)
 {
-    ignore_failure(QlCmdPatchSemGet(pAd, 0)); // the result is in patch_sem_status
+    ignore_failure(QlCmdPatchSemGet(pAd, 0)); // patch_sem_status shows whether this succeeds
     const u8 answer = pAd->ctl.patch_sem_status;
     const bool released = answer == PATCH_SEM_RELEASED;
     LOG(LOG_FW, LOG_OFF,

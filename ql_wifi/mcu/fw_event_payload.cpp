@@ -22,7 +22,8 @@ struct PreCalItem {
     u8 header;
     u16 block; // length in bytes of the results for one channel group
 };
-static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 96}, {8, 1344}}; // index: PRE_CAL_*
+// the index is PRE_CAL_*
+static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 96}, {8, 1344}};
 
 struct PreCalHead {
     u8 reserved0[2];
