@@ -61,7 +61,7 @@ WIRE_SIZE(VOW_MODULE_CTRL_T, 100);
 [[nodiscard]] int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *, const VOW_GROUP_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *, const VOW_FEATURE_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *, const VOW_RX_AT_CTRL_T *);
-// the answer overwrites the caller's record
+// Reads settings or counters. The answer overwrites the caller's record.
 [[nodiscard]] int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *, VOW_RX_AT_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *, const VOW_MODULE_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *, u8 command, u8 value);

@@ -10,7 +10,8 @@
 
 namespace {
 
-// Highest own MAC index of a main BSS or a client link. Additional BSSs have higher indexes.
+// BSS 0 and the client links have an own MAC index (OwnMacIdx) up to this value. Additional BSSs and repeater clients
+// have a higher index.
 constexpr u8 HW_BSSID_MAX = 4;
 
 // --- elements of the records --------------------------------------------------------------------------------------

@@ -41,7 +41,7 @@ struct CAL_TARGET {
     u8 Is5G, IsSecBW80;
     u8 Online; // 1: the firmware calibrates the channel now, since no result is stored
 };
-// direction in which QlCmdGetRXDCOCCalResult() and QlCmdGetTXDPDCalResult() transfer a result
+// Direction in which QlCmdGetRXDCOCCalResult() and QlCmdGetTXDPDCalResult() transfer a result.
 enum : u8 { CAL_FROM_CHIP = 0, CAL_TO_CHIP = 1 };
 
 template <u32 SIZE>

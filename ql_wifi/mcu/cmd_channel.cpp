@@ -53,8 +53,8 @@ static void log_power_limits(const SKU_LIMITS &limits)
     constexpr struct {
         const char *text;
         u8 at, count;
-        // `text` contains a number. This number is `first` for the first value, and changes by `step` for each further
-        // value.
+        // The log text contains a number. This number is `first` for the first value, and changes by `step` for each
+        // further value.
         s8 first, step;
     } rows[] = {
         {"CCK[%d]: 0x%x ", CCK, 2, 0, 1},

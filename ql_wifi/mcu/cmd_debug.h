@@ -17,7 +17,7 @@ struct VSMP_ADAPTER;
 // selects a module for the error detection.
 [[nodiscard]] int CmdExtGeneralTestOn(VSMP_ADAPTER *, u8 enable);
 [[nodiscard]] int CmdExtGeneralTestMode(VSMP_ADAPTER *, u8 module, u8 sub_module);
-// action 0: the firmware prints its power-save state
+// Tests power save. With action 0, the firmware prints its power-save state.
 [[nodiscard]] int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action);
 
 // Sends any extended command, and logs the answer. Returns 0 or an error. set: 1 if the command changes something, 0 if

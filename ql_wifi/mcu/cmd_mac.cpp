@@ -171,7 +171,7 @@ static constexpr FwOp header_translation_op(RspHandler rsp, u16 subject)
             .subject = subject,
             .result = FW_RESULT_RET};
 }
-// commands for header translation; the first byte of a command is its type
+// Types of commands for header translation. The first byte of a command is its type.
 enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 };
 
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)

@@ -83,7 +83,7 @@ struct SEC_KEY_CMD {
 [[nodiscard]] int QlCmdSecKeyReq(VSMP_ADAPTER *, const SEC_KEY_CMD &);
 
 // --- queries ----------------------------------------------------------------------------------------------------
-// reads the TSF timer; tsf[0] is its low word
+// Reads the TSF timer: tsf[0] becomes the low word, tsf[1] the high word.
 [[nodiscard]] int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]);
 [[nodiscard]] int QlCmdGetChBusyCnt(VSMP_ADAPTER *, u8 band, u32 *busy_time);
 [[nodiscard]] int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *, u8 band, u8 count, u32 selector, u32 *counters);

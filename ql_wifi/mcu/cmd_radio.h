@@ -16,7 +16,8 @@ struct PM_STATE_CFG {
     u8 DbdcIdx;
 };
 [[nodiscard]] int QlCmdExtPmStateCtrl(VSMP_ADAPTER *, PM_STATE_CFG);
-// wlan_idx_and_bit: bits 0 to 7 are the WLAN index, bit 8 is the power management bit.
+// Sets the power management bit for a WLAN index. wlan_idx_and_bit: bits 0 to 7 are the WLAN index, bit 8 is the power
+// management bit.
 [[nodiscard]] int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *, u32 wlan_idx_and_bit);
 // Switches the power saving of the access point on or off. band_and_on: bits 0 to 7 are the band, bit 8 is 1 for on.
 [[nodiscard]] int QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *, u32 band_and_on);

@@ -14,7 +14,7 @@ struct VSMP_ADAPTER;
 struct REG_ACCESS {
     u32 Address, Value;
 };
-// fills in the Value of each element
+// Reads several registers. The caller sets the Address of each element, and the function fills in the Value.
 [[nodiscard]] int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *, REG_ACCESS *list, u32 num);
 [[nodiscard]] int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *, const REG_ACCESS *list, u32 num);
 [[nodiscard]] int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *, u8 rf_idx, const REG_ACCESS *list, u32 num);

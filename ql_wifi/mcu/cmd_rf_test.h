@@ -54,7 +54,7 @@ struct ICAP_PARAM {
     u8 BW;
     u32 MACTriggerEvent, SourceAddrLSB, SourceAddrMSB, Band;
 };
-// builds a request with the parameters of a capture, and logs the parameters
+// Builds a request with the parameters of a capture, and logs the parameters.
 RF_TEST_FUNC make_icap_request(u32 func_idx, const ICAP_PARAM &);
 [[nodiscard]] int QlCmdRfTestIcapParamSet(VSMP_ADAPTER *, const ICAP_PARAM &);
 [[nodiscard]] int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // passes the result to the driver's test mode

@@ -107,7 +107,7 @@ static int dump_capture_to_files(VSMP_ADAPTER *pAd)
     Get_Icap_WifiSpec_Capture_Node_Info(pAd);
     if (open_capture_files(capture))
         return STATUS_FAIL;
-    // if this command fails, no samples will come
+    // If this command fails, no samples will come.
     if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) {
         capture.DataCounter = 0;
         close_capture_files(capture);

@@ -7,12 +7,12 @@
 #include <span>
 
 [[nodiscard]] int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
-// returned by QlCmdWifiSpectrumResultGet() if the firmware did not read or write a register
+// QlCmdWifiSpectrumResultGet() returns this value if the firmware did not read or write a register.
 constexpr int CAPTURE_UNKNOWN = 2;
 // Returns 1 while the capture is running. After the end of the capture, switches the capture off and returns 0. Returns
 // CAPTURE_UNKNOWN if the firmware did not read or write a register.
 [[nodiscard]] int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *);
-// requests the samples, and waits until they are in the files; returns 0 if both files were written
+// Requests the samples, and waits until they are in the files. Returns 0 if both files were written.
 [[nodiscard]] int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *);
 
 // Writes a packet of samples from the firmware to the files. Called by the internal command thread.

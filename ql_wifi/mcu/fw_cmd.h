@@ -20,7 +20,7 @@ enum class Refusal : u8 {
     // command was not sent or got no usable reply. If the same command later succeeds for the same FwOp::subject, the
     // network interface can still open.
     FailsOpen,
-    // like FailsOpen, but the network interface can open if the firmware does not support the command
+    // Like FailsOpen, but the network interface can open if the firmware does not support the command.
     FailsOpenIfSupported,
 };
 
@@ -144,7 +144,7 @@ bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdEfuseBufferModeRsp(CMD_MSG *, std::span<const u8> reply);
 
 // --- payload of a channel switch --------------------------------------------------------------------------------
-// returns the firmware's code for the channel width bw (BW_*)
+// Returns the firmware's code for the channel width bw (BW_*).
 constexpr u8 GetCfgBw2RawBw(u8 bw) { return bw <= 6 ? bw : 0; }
 
 // Payload of EXT_CMD_ID_CHANNEL_SWITCH and EXT_CMD_ID_SET_RX_PATH: a channel and its transmit power limits.

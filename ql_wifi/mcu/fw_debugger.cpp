@@ -117,8 +117,8 @@ static u32 n9_register_number(const char *name)
 static struct {
     u32 cmd_done_cnt; // number of commands that the probe has completed, modulo 16
     u32 di_cmd_num; // number of rows of di_cmds that may be sent; 0 until n9_dump() has read cmd_done_cnt from the chip
-    // true: the probe did not answer, and gets no more commands until the next n9_dump() or
-    // intern_debug_probe_cmd_call()
+    // True: the probe did not answer, and gets no more commands until the next n9_dump() or
+    // intern_debug_probe_cmd_call().
     bool silent;
 } fdb;
 

@@ -9,7 +9,7 @@ int NICLoadRomPatch(VSMP_ADAPTER *);
 int NICLoadFirmware(VSMP_ADAPTER *);
 void NICEraseRomPatch(VSMP_ADAPTER *);
 void NICEraseFirmware(VSMP_ADAPTER *);
-// stops the firmware if it is running, so that the processors run the ROM code again
+// Stops the firmware if it is running, so that the processors run the ROM code again.
 void NICRestartFirmware(VSMP_ADAPTER *);
 
 void FwdlHookInit(VSMP_ADAPTER *); // sets the functions of CHIP_OPS for the download

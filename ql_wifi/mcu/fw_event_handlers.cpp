@@ -100,7 +100,7 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         pAd->Thermal.CurrentTemp, reason);
     if (reason == RADIO_OFF) {
         pAd->Thermal.RadioOff = 1;
-        // this request may fail: the firmware has already switched the radio off
+        // This request may fail: the firmware has already switched the radio off.
         ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd));
         LOG(LOG_FW, LOG_OFF, "Radio Off due to too high temperature. ");
     }

@@ -22,7 +22,7 @@ struct PreCalItem {
     u8 header;
     u16 block; // length in bytes of the results for one channel group
 };
-// the index is PRE_CAL_*
+// The index of a row is PRE_CAL_*.
 static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 96}, {8, 1344}};
 
 struct PreCalHead {

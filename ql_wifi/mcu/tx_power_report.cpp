@@ -15,7 +15,7 @@ struct TxPowerState { // in arrays of two elements, the index is the band
         u8 rate[TX_POWER_COMP_NUM], streams[4], reserved53[2];
     } sku[2];
     u8 percent_on[2], power_drop[2];
-    // backoff_now: the values that are now in the chip's registers
+    // backoff_now contains the values that are now in the chip's registers.
     u8 backoff_on[2], backoff_with[2][10], backoff_without[2][10], backoff_now[2][10];
     u8 bound_on, bound, bound_now;
     u8 thermal_on, thermal, reserved187;
