@@ -30,8 +30,8 @@ struct VOW_GROUP_CTRL_T {
 };
 WIRE_SIZE(VOW_GROUP_CTRL_T, 288);
 
-// Airtime settings that are not for one station or group. The firmware changes only the bits of `value` that are set in
-// `mask`.
+// General airtime settings, and settings with one bit for each group. The firmware changes only the bits of `value`
+// that are set in `mask`.
 struct VOW_FEATURE_CTRL_T {
     le16 mask[10], value[10];
 };

@@ -108,9 +108,9 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         LOG(LOG_FW, LOG_OFF, "======== Thermal Re-Calibration due to Temperature Diff ===== ");
 }
 
-// Switches RTS off for one BSS during a throughput burst: the BSS that received the last private command. The event
-// after the burst restores the RTS thresholds of this BSS. If the request to restore them can't be queued, the next
-// burst event repeats the request. Until then, no other BSS sends without RTS.
+// Switches RTS off for one BSS during a throughput burst: the BSS that received the last private command. The next
+// burst event restores the RTS thresholds of this BSS. If the request to restore them can't be queued, the burst event
+// after that repeats the request. Until then, no other BSS sends without RTS.
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];

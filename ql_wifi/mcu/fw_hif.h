@@ -9,7 +9,7 @@ struct FW_TXD {
     le16 length; // bytes from this field to the end of the command
     le16 pq_id;
     u8 cid, pkt_type;
-    u8 set_query; // 0: the command reads, 1: the command sets something, 3: CMD_FLAG_NA
+    u8 set_query; // 0: the command reads, 1: the command sets something, 3: the command has CMD_FLAG_NA
     u8 seq;
     u8 reserved8;
     u8 ext_cid;

@@ -35,7 +35,8 @@ void fw_open_record_cmd_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool do
     });
     if (done && known != end)
         *known = open.FailedCmds[--open.FailedCmdNum];
-    // If the list is full, the command is not recorded: the open already fails because of the 32 commands on the list.
+    // If the list is full, the command is not recorded. The open fails anyway, unless all 32 commands on the list
+    // succeed later.
     else if (!done && known == end && open.FailedCmdNum < FW_FAILED_CMD_NUM)
         open.FailedCmds[open.FailedCmdNum++] = command;
 }
