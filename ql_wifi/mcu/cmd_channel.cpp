@@ -142,7 +142,8 @@ static u8 channel_switch_reason(const VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CF
     return cfg.bDnlCal ? SWITCH_DFS : SWITCH_NORMAL;
 }
 
-// Returns by how many dB the transmit power is reduced for a power percentage.
+// Returns by how many dB the transmit power is reduced for a power percentage. A percentage of 0 gives no reduction,
+// like 100.
 static u8 power_drop_for_percentage(u32 percentage)
 {
     constexpr struct {
