@@ -1,11 +1,12 @@
-// Unpacks the I/Q samples that the chip captures. Each 32-bit word contains Q in the low bits, then I, then the
-// receiver's gains (LNA and LPF).
+// Unpacks the I/Q samples that the chip captures. Each sample is a 32-bit word. From the lowest bit on, it contains Q,
+// I, and the receiver's gains (LPF, then LNA).
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-// Returns how many bits I and Q have in the samples of a capture node. Both values are in two's complement. Returns 0
-// if only the capture of the RF test supports this node, and not the spectrum commands.
+// Returns the number of bits that I and Q each have in a sample. node: the point in the receiver where the chip takes
+// the samples. Both values are in two's complement. Returns 0 if the spectrum commands don't support the node; the
+// capture of the RF test may support it.
 constexpr u32 sample_bit_width(u32 node)
 {
     const u32 iqc_node = node & ~0x1000u;

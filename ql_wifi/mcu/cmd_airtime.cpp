@@ -2,7 +2,8 @@
 
 #include "ql_wifi/mcu/cmd_kinds.h"
 
-// Describes a command whose answer is the same record, with the results filled in.
+// Describes a command with a record as payload. The answer is the same record, into which the firmware has written its
+// results.
 template <Wire Record>
 static constexpr FwOp airtime_record_op(u8 ext, RspHandler rsp)
 {
@@ -39,7 +40,7 @@ static bool QlCmdSetVoWGroupCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     return copy_airtime_reply<VOW_GROUP_CTRL_T>(__func__, msg, reply);
 }
 
-// Sends a setting. Also fails if the firmware answers that it has not applied the setting.
+// Sends an airtime setting. Also fails if the firmware answers that it has not applied the setting.
 template <Wire Record>
 static int set_airtime_values(VSMP_ADAPTER *pAd, const char *name, FwOp op, const Record *record)
 {
@@ -70,8 +71,8 @@ int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
 struct VowFeature {
     const char *text;
     u8 index;
-    // Bits of the feature in value[index]. The feature is logged if the lowest of these bits is set in the answer's
-    // mask[index].
+    // Bits of value[index] that contain the feature's value. The value is logged if the lowest of these bits is set in
+    // the answer's mask[index].
     u16 mask;
 };
 static constexpr VowFeature kVowFeatures[] = {
@@ -118,7 +119,7 @@ static void log_airtime_field(const char *name, const CMD_MSG *msg, const Record
     LOG(LOG_FW, LOG_INFO, "%s: u4CtrlSetStatus = 0x%x", name, u32(answer.set_status));
 }
 
-struct RxAirtimes { // VOW_RX_AT_CTRL_T::value of an answer whose field is TIMES
+struct RxAirtimes { // format of VOW_RX_AT_CTRL_T::value in an answer whose `field` is TIMES (4)
     le32 non_wifi;
     u8 non_wifi_band, reserved5[3];
     le32 obss;

@@ -10,7 +10,7 @@ struct VSMP_ADAPTER;
 struct VOW_DRR_CTRL_T {
     le32 field; // ENUM_VOW_DRR_*
     u8 wcid;
-    u8 status; // in an answer, 1: the firmware has applied the setting
+    u8 status; // in an answer, 1 means that the firmware has applied the setting
     u8 reserved6[6];
     u8 value[8]; // one word or eight quanta, depending on `field`
 };
@@ -20,7 +20,7 @@ WIRE_SIZE(VOW_DRR_CTRL_T, 20);
 struct VOW_GROUP_CTRL_T {
     le32 field; // ENUM_VOW_GROUP_*
     u8 group;
-    u8 status; // same as in VOW_DRR_CTRL_T
+    u8 status; // in an answer, 1 means that the firmware has applied the setting
     u8 reserved6[6];
     le32 value;
     struct Limits {
@@ -30,7 +30,8 @@ struct VOW_GROUP_CTRL_T {
 };
 WIRE_SIZE(VOW_GROUP_CTRL_T, 288);
 
-// General settings. The firmware changes only the bits of `value` that are set in `mask`.
+// General airtime settings, and settings with one bit for each group. The firmware changes only the bits of `value`
+// that are set in `mask`.
 struct VOW_FEATURE_CTRL_T {
     le16 mask[10], value[10];
 };
@@ -45,7 +46,7 @@ struct VOW_RX_AT_CTRL_T {
 };
 WIRE_SIZE(VOW_RX_AT_CTRL_T, 68);
 
-// Settings of the airtime estimator and of the bad-node detector.
+// Settings of the airtime estimator and of the detector for bad nodes.
 struct VOW_MODULE_CTRL_T {
     le16 field, sub_item; // sub_item: VOW_AT_EST_* or VOW_BN_*
     le32 set_status, get_status;
@@ -60,7 +61,8 @@ WIRE_SIZE(VOW_MODULE_CTRL_T, 100);
 [[nodiscard]] int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *, const VOW_GROUP_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *, const VOW_FEATURE_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *, const VOW_RX_AT_CTRL_T *);
-[[nodiscard]] int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *, VOW_RX_AT_CTRL_T *); // the answer overwrites the record
+// Reads settings or counters. The answer overwrites the caller's record.
+[[nodiscard]] int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *, VOW_RX_AT_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *, const VOW_MODULE_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *, u8 command, u8 value);
 

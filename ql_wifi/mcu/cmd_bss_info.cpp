@@ -10,7 +10,8 @@
 
 namespace {
 
-// Highest own MAC index of a main BSS or a client link. Additional BSSs have higher indexes.
+// BSS 0 and the client links have an own MAC index (OwnMacIdx) up to this value. Additional BSSs and repeater clients
+// have a higher index.
 constexpr u8 HW_BSSID_MAX = 4;
 
 // --- elements of the records --------------------------------------------------------------------------------------
@@ -144,7 +145,7 @@ void add_no_element(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &, BssList &) {}
 
 void bssUpdateExtBssInfo(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &bss, BssList &list)
 {
-    constexpr u32 TSF_STEP = 4116; // us between the beacons of two BSSs
+    constexpr u32 TSF_STEP = 4116; // time between the beacons of two BSSs, in us
     ASSERT_TEXT(bss.OwnMacIdx > HW_BSSID_MAX, "bss_info_argument.OwnMacIdx > HW_BSSID_MAX");
     list.add(BssExtended{.tsf_offset = (bss.OwnMacIdx & 0x0F) * TSF_STEP});
 }
@@ -187,8 +188,9 @@ constexpr struct {
 };
 
 // --- answers to the commands --------------------------------------------------------------------------------------
-// Reads the reply to a record command. Returns false if the reply is too short. `record` becomes null if the firmware
-// refused the command.
+// Reads the reply to a command that sends a record, and stores the reply's status as the command's result. Returns
+// false if the reply is too short. Sets *record to the record in the reply, or to null if the reply is too short or the
+// firmware refused the command.
 bool read_record_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply, const RecordHeader **record)
 {
     const auto *answer = wire_record_at<RecordReply>(reply);

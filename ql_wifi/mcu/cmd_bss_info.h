@@ -1,4 +1,4 @@
-// Commands to the firmware: the records of BSSs and client links, and the chip's own MAC addresses. All of them wait
+// Commands to the firmware: the records of BSSs and client links, and the chip's own MAC addresses. All commands wait
 // for the answer. They return 0 on success, the firmware's status if it refuses the command, 1 if the command was not
 // sent or no usable answer came, or 3 if there was no memory for the message.
 #pragma once
@@ -7,11 +7,11 @@
 
 struct VSMP_ADAPTER;
 
-// Sends the record of a BSS or client link. If the N9 accepts the record, its state becomes BSS_INFO_STATE_ACTIVE_ACKED
-// if the BSS is active, else BSS_INFO_STATE_NONE. If the record is sent to the CR4 (BssInfoDest 2 or 3), its state does
-// not change.
+// Sends the record of a BSS or client link. If the N9 accepts the record, the driver updates the state that it keeps
+// for this BSS or link: BSS_INFO_STATE_ACTIVE_ACKED if the BSS or link is active, else BSS_INFO_STATE_NONE. If the
+// record is sent to the CR4 (BssInfoDest 2 or 3), the state does not change.
 [[nodiscard]] int CmdExtBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
-// Sends only the beacon interval and the DTIM period of a BSS. If the BSS is not active, sends zeros, which switch
-// the beacon times off.
+// Sends only the beacon interval and the DTIM period of a BSS. For a BSS that is not active, sends zeros, which disable
+// the BSS's beacon timing.
 [[nodiscard]] int CmdSetSyncModeByBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 [[nodiscard]] int CmdExtDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);

@@ -13,7 +13,7 @@
 struct RestoreHead {
     u8 to_flash, valid;
     le16 group_map;
-    le32 next; // TX LPF: the temperature; RX FD: the channel group; other results: data
+    le32 next; // temperature in a TX LPF result, channel group in an RX FD result, data in all other results
 };
 
 static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)
@@ -21,7 +21,8 @@ static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)
     return {.ext = ext, .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02, .log = LOG_OFF, .result = result};
 }
 
-// Sends one result of the cache. Alloc: the function that copies this result out of the cache.
+// Sends one result of the cache. Alloc: the function that allocates a copy of this result. line: the format of the log
+// line.
 template <auto Alloc, class... Group>
 static int send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line,
                          const RLM_CAL_CACHE *cache, Group... group)
@@ -68,8 +69,8 @@ int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_g
                                            CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
-// Reports a cold boot to the firmware, which then calibrates everything that it has not received from the cache. The
-// payload does not begin with a RestoreHead, so send_cal_item() gets no text for its log line.
+// Reports a cold boot to the firmware, which then calibrates everything for which it has received no result. The
+// payload is shorter than a RestoreHead. send_cal_item() therefore writes no log line about it, and needs no format.
 int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op = cal_item_op(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
@@ -78,8 +79,8 @@ int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 
 // --- all results of the cache -----------------------------------------------------------------------------------
 
-// Sends all results. Any of these commands may fail: the firmware calibrates again what it has not received or has
-// refused.
+// Sends all results of the cache. Any of these commands may fail: the firmware calibrates again if it has not received
+// a result or has refused it.
 static void send_all_cal_items(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     ignore_failure(QlCmdSetTxLpfCal(pAd, cache));
@@ -106,7 +107,7 @@ struct StoredItem {
     u32 item;
     u32 at, size, done;
     u8 header;
-    u16 block; // bytes for each channel group
+    u16 block; // length in bytes of the results for one channel group
 };
 #define STORED(member) offsetof(RLM_CAL_CACHE, member), sizeof(RLM_CAL_CACHE::member)
 #define BANNER(name) "\33[41m %s " name " ------------>\33[m"
@@ -132,9 +133,9 @@ static std::span<const u8> take_cal_record(std::span<const u8> &image, u32 item)
     return record.subspan(sizeof(PRE_CAL_RECORD));
 }
 
-// Copies a record into the cache. The record contains only the channel groups in its map, while the cache has room for
-// all groups. If the record lacks a group of its map, the group is removed from the map: otherwise the firmware would
-// calibrate with zeros.
+// Copies a record into the cache. The record contains only the channel groups in its group_map, while the cache has
+// room for all groups. If the record is too short for a group of its group_map, removes this group from the map.
+// Otherwise the firmware would use zeros as the results of this group.
 static void load_cal_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
 {
     std::span<const u8> record = take_cal_record(image, row.item);
@@ -250,7 +251,7 @@ WIRE_SIZE(ChannelCal, 12);
 
 struct ChannelCalAnswer {
     u8 direction, reserved1[3];
-    le16 freq; // CAL_RESULT begins here
+    le16 freq; // the CAL_RESULT begins at this field
     u8 bw, reserved7[2], valid;
 };
 

@@ -1,5 +1,5 @@
-// Commands to the firmware: calibration of the radio. The driver keeps results, and can send them back when the
-// firmware starts again, so that the radio is not calibrated again.
+// Commands to the firmware: calibration of the radio. The driver keeps calibration results. It can send them back when
+// the firmware starts again, so that the radio is not calibrated again.
 #pragma once
 
 #include "ql_wifi/records/cal_cache.h"
@@ -9,36 +9,40 @@
 struct VSMP_ADAPTER;
 
 // --- restoring of stored results --------------------------------------------------------------------------------
-// Sends the results if the cache is complete, and then reports a cold boot. Returns the status of this report. Does
-// nothing and returns 0 if neither the setting CalCacheApply nor dbdc_mode is on.
+// Sends all results of the cache if the cache is complete. Then reports a cold boot to the firmware, and returns the
+// status of this report. Does nothing and returns 0 if the setting CalCacheApply and dbdc_mode are both off.
 int rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-// Restores the results of a factory run. image: the stored results. Returns 1 if there is no memory.
+// Sends the results of a factory run to the firmware. image: the results as they are stored. Returns 1 if there is no
+// memory, else 0, even if a command fails.
 [[nodiscard]] int QlCmdPreCalReStoreProc(VSMP_ADAPTER *, std::span<const u8> image);
-// Restores the trim of the power amplifiers (item 0). Returns 1 for any other item.
+// Restores the trim of the power amplifiers if `item` is 0. Returns 1 for any other item.
 [[nodiscard]] int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item);
 [[nodiscard]] int QlCmdPATrimReStoreProc(VSMP_ADAPTER *);
 
-// Each of these functions sends one result, and doesn't wait for an answer. They return 3 if the cache does not contain
-// the result.
+// Each of the next five functions sends one result of the cache, and doesn't wait for an answer. They return 3 if the
+// cache does not contain the result, or if there is no memory.
 [[nodiscard]] int QlCmdSetTxLpfCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetTxIqCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetTxDcCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetRxFiCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
-// Reports a cold boot: the firmware then calibrates everything that it has not received.
+// Reports a cold boot to the firmware, which then calibrates everything for which it has received no result.
 [[nodiscard]] int QlCmdSetRlmPorCal(VSMP_ADAPTER *);
 
 // --- results of one channel -------------------------------------------------------------------------------------
 // The channel that a calibration result is for.
 struct CAL_TARGET {
-    u16 Freq; // MHz
-    // Centre of the channel or 80 MHz segment. Freq may belong to another channel whose stored result is used.
+    u16 Freq; // frequency of the calibration result in MHz
+    // CentralChannel: centre of the channel, or of one 80 MHz segment of a wider channel. Freq may be the frequency of
+    // a neighbouring channel, whose stored result is then used. When a result is read from the chip, only Freq, Bw and
+    // Is5G are set.
     u8 CentralChannel;
     u8 Bw; // BW_*
     u8 Is5G, IsSecBW80;
-    u8 Online; // 1: the firmware calibrates the channel now, and no stored result is used
+    u8 Online; // 1: the firmware calibrates the channel now, since no result is stored
 };
-enum : u8 { CAL_FROM_CHIP = 0, CAL_TO_CHIP = 1 }; // direction of QlCmdGetRXDCOCCalResult() and QlCmdGetTXDPDCalResult()
+// Direction in which QlCmdGetRXDCOCCalResult() and QlCmdGetTXDPDCalResult() transfer a result.
+enum : u8 { CAL_FROM_CHIP = 0, CAL_TO_CHIP = 1 };
 
 template <u32 SIZE>
 struct CAL_RESULT {
@@ -47,18 +51,19 @@ struct CAL_RESULT {
 };
 using DCOC_RESULT = CAL_RESULT<256>;
 using DPD_RESULT = CAL_RESULT<216>;
-// CAL_FROM_CHIP: calibrate the channel, and read the result. CAL_TO_CHIP: write the result into the chip, or calibrate
-// the channel if CAL_TARGET::Online is 1. Both functions return 0 or an error. They do nothing and return 0 if the
-// EEPROM image is neither in flash nor in a file, since there is then no store for these results.
+// Transfer the calibration result of one channel. With CAL_FROM_CHIP, the firmware calibrates the channel, and the
+// driver reads the result. With CAL_TO_CHIP, the firmware writes the driver's result into the chip, or calibrates the
+// channel if CAL_TARGET::Online is 1. Both functions return 0 or an error. They do nothing and return 0 if the EEPROM
+// image is neither in flash nor in a file, since there is then no store for these results.
 [[nodiscard]] int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
 [[nodiscard]] int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
 
 // --- calibration runs and modes ---------------------------------------------------------------------------------
-// Starts a factory calibration run. items: bit map of the kinds of results, 31 for all. groups: bit n is set for
+// Starts a factory calibration run. items: a bit for each kind of result; 31 selects all kinds. groups: bit n selects
 // channel group n. The results come as events.
 [[nodiscard]] int QlCmdGetPreCalResult(VSMP_ADAPTER *, u8 items, u16 groups);
 [[nodiscard]] int QlCmdThermalReCalMode(VSMP_ADAPTER *, u8 mode);
-[[nodiscard]] int QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // logs whether the RDCE check passed
+[[nodiscard]] int QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // logs whether the RDCE check has passed
 
 struct THERMO_CFG {
     u8 Enable, SourceMode, RFDiffTemp;

@@ -12,8 +12,8 @@
 
 static constexpr u8 NO_LIMIT = 63;
 
-// Calls `use` with the limits of each row that contains the channel. If several rows contain it, the limits of the last
-// row apply.
+// Calls `use` with the limits of each table row that contains the channel. `use` overwrites the limits of earlier rows,
+// so the last of these rows applies.
 template <class Row, class Use>
 static void for_each_power_limit_row(const char *name, ListLink *list, u8 channel, u8 band, Use use)
 {
@@ -32,7 +32,7 @@ static void for_each_power_limit_row(const char *name, ListLink *list, u8 channe
 }
 
 using SKU_LIMITS = SINGLE_SKU_CH_POWER::Limits;
-enum : u8 { // offset of each group of rates in SKU_LIMITS
+enum : u8 { // offset in SKU_LIMITS of the first limit of each group of rates
     CCK = offsetof(SKU_LIMITS, CCK),
     OFDM = offsetof(SKU_LIMITS, OFDM),
     VHT20 = offsetof(SKU_LIMITS, VHT20),
@@ -53,7 +53,8 @@ static void log_power_limits(const SKU_LIMITS &limits)
     constexpr struct {
         const char *text;
         u8 at, count;
-        // The text contains a number: `first` for the first value, then changed by `step` for each further value.
+        // The log text contains a number. This number is `first` for the first value, and changes by `step` for each
+        // further value.
         s8 first, step;
     } rows[] = {
         {"CCK[%d]: 0x%x ", CCK, 2, 0, 1},
@@ -71,7 +72,7 @@ static void log_power_limits(const SKU_LIMITS &limits)
             LOG(LOG_FW, LOG_INFO, row.text, row.first + s32(i) * row.step, bytes[row.at + i]);
 }
 
-// Returns how much the power limits rise, in half dB, if the band has fewer than four TX paths.
+// Returns how much higher the power limits are because the band has fewer than four TX paths, in half dB.
 static u8 stream_power_offset(const SKU_LIMITS &limits, u8 tx_streams)
 {
     constexpr const char *texts[] = {"ch->PwrTxStreamDelta[0] = %d ", "ch->PwrTxStreamDelta[1] = %d ",
@@ -141,7 +142,8 @@ static u8 channel_switch_reason(const VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CF
     return cfg.bDnlCal ? SWITCH_DFS : SWITCH_NORMAL;
 }
 
-// Returns the reduction of the transmit power, in dB, for a power percentage.
+// Returns by how many dB the transmit power is reduced for a power percentage. A percentage of 0 gives no reduction,
+// like 100.
 static u8 power_drop_for_percentage(u32 percentage)
 {
     constexpr struct {
@@ -162,8 +164,8 @@ static bool is_valid_central_channel(const char *name, u8 central_channel)
     return central_channel != 0;
 }
 
-// Builds the command with the power limits of the channel `limits_of`. If no table contains this channel, each rate
-// gets the default limit.
+// Builds a command with the power limits of the channel `limits_of`. If the table of power limits does not contain this
+// channel, each rate gets the default limit.
 static CmdChanSwitch make_channel_switch_command(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 limits_of,
                                                  u8 default_limit)
 {
@@ -223,7 +225,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     append_to_cmd(msg, cmd);
     const int status = send_built_cmd(pAd, __func__, op, msg);
-    if (status) { // LastSwitch, Operating and TxPowerSKU keep the values of the last accepted switch
+    if (status) { // LastSwitch, Operating and TxPowerSKU keep their values, which describe accepted channel switches
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }
@@ -249,7 +251,7 @@ int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
     constexpr u8 no_limit = 255;
     if (!is_valid_central_channel(__func__, cfg->CentralChannel))
         return -1;
-    if (cfg->Bw == BW_160 || cfg->Bw == BW_8080) // each stream needs two antennas
+    if (cfg->Bw == BW_160 || cfg->Bw == BW_8080) // at these widths, each stream needs two antennas
         cfg->TxStream = cfg->TxStream == 1 ? 2 : 4;
     CmdChanSwitch cmd = make_channel_switch_command(pAd, *cfg, cfg->ControlChannel, no_limit);
     cmd.rx_streams = rx_antenna_mask(*cfg);

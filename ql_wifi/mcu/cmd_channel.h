@@ -9,24 +9,29 @@ inline bool is_5g_channel(const CHANNEL_SWITCH_CFG &cfg)
     return cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
 }
 
-// These commands return 0 or an error. The error is -1 if the given central channel is 0. QlCmdChannelSwitch() sets
-// `unanswered` to 1 if the command was sent, but no usable answer came.
+// The commands below return 0 or an error. The commands with a central channel return -1 if this channel is 0.
+// QlCmdChannelSwitch() sets `unanswered` to 1 if the command was sent, but no usable answer came.
 [[nodiscard]] int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG, u8 *unanswered = nullptr);
 // Sets the number of TX streams and the receive antennas. At 160 and 80+80 MHz, each stream needs two antennas: the
 // function then also changes TxStream, from 1 to 2, and from any other value to 4.
 [[nodiscard]] int QlCmdSetTxRxPath(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG *);
-// Sets channel and antennas of a receive path for an off-channel period. Each byte of the two words contains one value,
-// from the lowest byte on. channel_word: control channel, central channel, width (BW_*), TX streams. path_word: mask of
-// receive antennas, reason, band.
+// Sets the channel and the antennas of a receive path for an off-channel period. Each byte of the two words contains
+// one value, from the lowest byte on:
+// - channel_word: control channel, central channel, channel width (BW_*), number of TX streams
+// - path_word: mask of receive antennas, reason, band
 [[nodiscard]] int QlCmdBgndScan(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
-// Reports the status of a background scan. function_and_status: the lowest byte is the function, the next byte the
-// status.
+// Notifies the firmware that a background scan starts or ends. function_and_status: the lowest byte is the function,
+// the next byte is the status.
 [[nodiscard]] int QlCmdBgndScanNotify(VSMP_ADAPTER *, u32 function_and_status);
 [[nodiscard]] int CmdChPrivilege(VSMP_ADAPTER *, u8 request, u8 control_channel, u8 central_channel, u8 bw);
 
-// The functions below read power values from the driver's tables. band: 0 for 2.4 GHz, 1 for 5 GHz. If no row of the
-// table is for this channel or number of streams, the caller's array stays unchanged.
-constexpr u32 SKU_POWER_NUM = 53; // limits of 49 rates in half dBm, then the differences for 1 to 4 streams in half dB
+// SKU_POWER_NUM is the number of power values for a channel: the limits of 49 rates in half dBm, then the differences
+// for 1 to 4 streams in half dB.
+//
+// The functions below copy power values from the driver's tables into the caller's array. band: 0 for 2.4 GHz, 1 for 5
+// GHz. If a table has no row for the channel or the number of streams, the array stays unchanged. The table of
+// ql_FillBfBackOffParameter() is always empty.
+constexpr u32 SKU_POWER_NUM = 53;
 void ql_FillSkuParameter(VSMP_ADAPTER *, u8 channel, u8 band, u8 tx_streams, u8 power[SKU_POWER_NUM]);
-void ql_FillBFBackoff(VSMP_ADAPTER *, u8 channel, u8 band, u8 power[3]); // power: for 4, 3 and 2 TX paths
+void ql_FillBFBackoff(VSMP_ADAPTER *, u8 channel, u8 band, u8 power[3]); // power: the limits for 4, 3 and 2 TX paths
 void ql_FillBfBackOffParameter(VSMP_ADAPTER *, u8 nss, u8 gain[4]);

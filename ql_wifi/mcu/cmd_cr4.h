@@ -1,5 +1,5 @@
-// Commands to the CR4, the processor that forwards data frames: multicast, block-ack sessions, packet budgets, and
-// debugging. Only QlCmdPktBudgetCtrl() waits for an answer.
+// Commands to the CR4, the processor that forwards data frames. They are about multicast, block-ack sessions, packet
+// limits, bandwidth fairness and debugging. Only QlCmdPktBudgetCtrl() waits for an answer.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,19 +9,20 @@ struct VSMP_ADAPTER;
 // --- multicast as unicast copies --------------------------------------------------------------------------------
 [[nodiscard]] int CmdMcastCloneEnable(VSMP_ADAPTER *, u8 enable, u8 omac_idx);
 // CmdMcastEntryInsert() adds a member to a multicast group, CmdMcastEntryDelete() removes the member. If `member` is
-// null, they add or remove the group itself. The NetDevice is not used.
+// null, they add or remove the group itself. They don't use the NetDevice.
 u8 CmdMcastEntryInsert(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *, u8 member_wcid);
 u8 CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
 
 // --- block-ack sessions, packet limits and bandwidth fairness ---------------------------------------------------
 [[nodiscard]] int CmdAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
-// type: 0 removes the packet limits, 1 sets the limits in PbcUpBound.
+// Sets or removes the limits for the number of packets in each queue. type: 0 removes the limits, 1 sets the limits in
+// PbcUpBound. For any other type, returns 0 and sends nothing.
 [[nodiscard]] int QlCmdPktBudgetCtrl(VSMP_ADAPTER *, u8 bss_idx, u16 wcid, u8 type);
-[[nodiscard]] int QlCmdSetBWFEnable(VSMP_ADAPTER *, u8 enable); // switches bandwidth fairness, on both processors
+[[nodiscard]] int QlCmdSetBWFEnable(VSMP_ADAPTER *, u8 enable); // switches bandwidth fairness on both processors
 
 // --- queries, settings and debugging ----------------------------------------------------------------------------
 [[nodiscard]] int QlCmdCr4Query(VSMP_ADAPTER *, u32 option, u32 arg1, u32 arg2);
-[[nodiscard]] int QlCmdCr4QueryBssAcQPktNum(VSMP_ADAPTER *, u32 bss_map); // the answer comes as an event
+[[nodiscard]] int QlCmdCr4QueryBssAcQPktNum(VSMP_ADAPTER *, u32 bss_map); // the firmware answers with an event
 [[nodiscard]] int QlCmdCr4Set(VSMP_ADAPTER *, u32 arg0, u32 arg1, u32 arg2);
 [[nodiscard]] int QlCmdCr4Capability(VSMP_ADAPTER *, u32 option);
 [[nodiscard]] int QlCmdCr4Debug(VSMP_ADAPTER *, u32 option);

@@ -13,12 +13,15 @@ struct VSMP_ADAPTER;
 [[nodiscard]] int QlCmdFwLog2Host(VSMP_ADAPTER *, u8 mcu_dest, u32 control);
 [[nodiscard]] int CmdNicCapability(VSMP_ADAPTER *); // logs the firmware's date and version
 
-// Self-tests of the firmware: error detection and power save.
+// Self-tests of the firmware. CmdExtGeneralTestOn() switches its error detection on or off. CmdExtGeneralTestMode()
+// selects a module for the error detection.
 [[nodiscard]] int CmdExtGeneralTestOn(VSMP_ADAPTER *, u8 enable);
 [[nodiscard]] int CmdExtGeneralTestMode(VSMP_ADAPTER *, u8 module, u8 sub_module);
-[[nodiscard]] int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action); // tests power save
+// Tests power save. With action 0, the firmware prints its power-save state.
+[[nodiscard]] int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action);
 
-// Sends any extended command, and logs the answer.
+// Sends any extended command, and logs the answer. Returns 0 or an error. set: 1 if the command changes something, 0 if
+// it only reads.
 u8 QlCmdSendRaw(VSMP_ADAPTER *, u8 ext_cid, std::span<const u8> payload, u8 set);
 
 [[nodiscard]] int CmdHIFLoopbackReq(VSMP_ADAPTER *, u32 low, u32 high);

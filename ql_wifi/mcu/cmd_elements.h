@@ -9,11 +9,11 @@ struct TLV_HEADER {
 };
 WIRE_SIZE(TLV_HEADER, 4);
 
-// Fills in the element's header, copies the element to `place`, and adds it to the caller's totals: its bytes to
-// `total`, and 1 to `count`. Returns the place behind the element.
+// Fills in the header of an element, and copies the element to `place`. Adds the element's length to `total`, and 1 to
+// `count`. Returns the address after the copied element. If `element` is null, only logs an error and returns `place`.
 u8 *pTlvAppend(u8 *place, u16 tag, u16 length, void *element, u32 *total, u8 *count);
 
-// The elements of one command, in the order in which they are added. An element that does not fit is left out.
+// A list of elements, in the order in which they are added. An element that does not fit into SIZE bytes is left out.
 template <u16 SIZE>
 struct TlvList {
     u8 bytes[SIZE];
@@ -47,7 +47,8 @@ struct RecordReply {
 };
 WIRE_SIZE(RecordReply, 16);
 
-// Returns a message for send_built_cmd(), or null if there is no memory.
+// Builds a command that sends a record: the header, then the elements. Returns a message for send_built_cmd(), or null
+// if there is no memory.
 CMD_MSG *alloc_record_cmd(VSMP_ADAPTER *, const FwOp &, RecordHeader, std::span<const u8> elements);
 template <u16 SIZE>
 CMD_MSG *alloc_record_cmd(VSMP_ADAPTER *pAd, const FwOp &op, RecordHeader header, const TlvList<SIZE> &list)

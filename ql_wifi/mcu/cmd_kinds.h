@@ -5,7 +5,7 @@
 
 enum : u8 { // values of FwOp::flags
     FW_READ = CMD_FLAG_NEED_RSP | CMD_FLAG_RESERVED_02 | CMD_FLAG_NEED_WAIT,
-    FW_SET = FW_READ | CMD_FLAG_SET, // the sender waits for the result
+    FW_SET = FW_READ | CMD_FLAG_SET, // the sender waits for the reply, as with FW_READ
     FW_SEND_ONLY = CMD_FLAG_SET,     // the sender does not wait
 };
 
@@ -17,7 +17,8 @@ constexpr FwOp fw_set_op(u8 ext)
 {
     return {.ext = ext, .flags = FW_SET, .expect = sizeof(ExtCmdResult), .rsp = EventExtCmdResult};
 }
-// Marks a command without which an open of the interface fails.
+// Returns a copy of `op` for a command that is needed to open a network interface: if the command fails, the open
+// fails, too.
 constexpr FwOp op_needed_by_open(FwOp op, u16 subject = 0, Refusal refusal = Refusal::FailsOpen)
 {
     op.refusal = refusal;

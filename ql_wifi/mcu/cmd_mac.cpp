@@ -82,19 +82,19 @@ static BandCtrl make_band_ctrl_cmd(const DBDC_BAND_CTRL *ctrl, bool with_bands)
     return cmd;
 }
 
-// The list is empty if the card serves only one band. If the firmware refuses an empty list, an open of the network
-// interface succeeds all the same.
+// Assigns units of the chip, such as BSSs and queue sets, to the bands. The list is empty if the card serves only one
+// band. Opening a network interface does not fail if the firmware refuses an empty list.
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
     constexpr FwOp op = fw_set_op(EXT_CMD_ID_DBDC_CTRL);
     const BAND_CTRL_ENTRY &first = ctrl->Entry[0];
-    // The subject 0xFFFF stands for all commands with several entries.
+    // Commands with several entries share the subject 0xFFFF.
     const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF);
     return send_cmd(pAd, __func__, ctrl->TotalNum ? op_needed_by_open(op, subject) : op,
                     make_band_ctrl_cmd(ctrl, true));
 }
 
-// Copies at most as many entries as the caller has requested.
+// Copies the answer to the caller's list, but at most as many entries as the caller has requested.
 static bool QlCmdGetDbdcCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() < offsetof(BandCtrl, entry))
@@ -171,7 +171,8 @@ static constexpr FwOp header_translation_op(RspHandler rsp, u16 subject)
             .subject = subject,
             .result = FW_RESULT_RET};
 }
-enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 }; // first byte of the command: its type
+// Types of commands for header translation. The first byte of a command is its type.
+enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 };
 
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
 {
@@ -240,7 +241,7 @@ enum : u16 { INFO_CH_BUSY = 1, INFO_TSF = 2, INFO_EDCA = 4, INFO_INTERRUPTS = 5 
 struct MacInfo {
     le16 kind;
     u8 reserved2[2];
-    u8 index; // index of the band or BSS; for INFO_EDCA, the number of queues
+    u8 index; // index of the band or BSS that the query is for; for INFO_EDCA, the number of queues
     u8 count, reserved6[2];
     le32 wanted[EDCA_ENTRY_MAX];
 };
@@ -268,8 +269,8 @@ struct EdcaAnswer {
     EdcaEntry entry[EDCA_ENTRY_MAX];
 };
 
-// Copies all fields but `valid` to the caller's entries. `valid` keeps the caller's value, since it selects the fields
-// that QlCmdEdcaParameterSet() changes.
+// Copies the answer to the caller's entries, except for the field `valid`. This field keeps the caller's value, since
+// it selects the values that QlCmdEdcaParameterSet() changes.
 static bool QlCmdGetEdcaRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() < offsetof(EdcaAnswer, entry))

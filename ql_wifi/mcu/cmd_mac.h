@@ -1,5 +1,5 @@
 // Commands to the firmware: settings and counters of the MAC. Each command returns 0 or an error. Most commands wait
-// for the answer. If a query gets no answer, the caller's result stays unchanged.
+// for the answer. If a query gets no answer, the caller's buffer stays unchanged.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -11,7 +11,7 @@
 enum : u8 { EDCA_AIFSN = 0x1, EDCA_CWMIN = 0x2, EDCA_CWMAX = 0x4, EDCA_TXOP = 0x8, EDCA_ALL = 0xF };
 
 struct EdcaEntry {
-    u8 queue, valid; // valid: EDCA_*; only these fields change
+    u8 queue, valid; // valid: EDCA_* bits of the values that the firmware changes
     u8 aifsn, cwmin;
     le16 cwmax, txop;
 };
@@ -25,7 +25,7 @@ struct CMD_EDCA {
 WIRE_SIZE(CMD_EDCA, 196);
 
 [[nodiscard]] int QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA);
-// Fills in the first `count` entries. Each entry names its queue.
+// Reads the EDCA parameters of some queues. The caller sets `count`, and the queue of each entry.
 [[nodiscard]] int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *);
 [[nodiscard]] int QlCmdSlotTimeSet(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
 
@@ -33,28 +33,28 @@ WIRE_SIZE(CMD_EDCA, 196);
 enum : u8 { PROTECT_RTS_THRESHOLD = 1, PROTECT_MODES = 2 };
 
 struct CMD_RTS_THRESHOLD {
-    u8 kind, band, reserved2[2]; // kind: PROTECT_RTS_THRESHOLD
+    u8 kind, band, reserved2[2]; // kind: always PROTECT_RTS_THRESHOLD
     le32 len_thld, pkt_thld;
 };
 WIRE_SIZE(CMD_RTS_THRESHOLD, 12);
 
 struct CMD_PROTECT_MODES {
-    u8 kind, band, reserved2[2]; // kind: PROTECT_MODES
+    u8 kind, band, reserved2[2]; // kind: always PROTECT_MODES
     u8 long_nav, mm, gf, bw40, rifs, bw80, bw160, erp;
 };
 WIRE_SIZE(CMD_PROTECT_MODES, 12);
 
 [[nodiscard]] int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_RTS_THRESHOLD *);
 [[nodiscard]] int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_PROTECT_MODES *);
-[[nodiscard]] int QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // sets reverse direction grants
+[[nodiscard]] int QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // configures reverse direction grants
 
 // --- bands, receiver settings and additional own addresses ------------------------------------------------------
 [[nodiscard]] int QlCmdSetDbdcCtrl(VSMP_ADAPTER *, const DBDC_BAND_CTRL *);
-[[nodiscard]] int QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // fills in the band of each entry
+[[nodiscard]] int QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // reads the band of each entry
 [[nodiscard]] int QlCmdSetMacTxRx(VSMP_ADAPTER *, u8 band, u8 enable);
-// Allows the band to transmit after a CAC.
+// Allows a band to transmit again after a CAC.
 [[nodiscard]] int QlCmdSetDfsTxStart(VSMP_ADAPTER *, u8 band);
-// The first byte of the record is the sniffer mode.
+// Sends a record whose first byte is the sniffer mode.
 [[nodiscard]] int QlCmdSetSnifferMode(VSMP_ADAPTER *, std::span<const u8, 8> record);
 [[nodiscard]] int CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
 [[nodiscard]] int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
@@ -63,7 +63,7 @@ struct MuarEntry {
     u8 index, reserved1;
     u8 addr[ADDR_LEN];
 };
-// Entries of the MUAR, the chip's table of additional own MAC addresses.
+// Command that changes entries of the MUAR, the chip's table of additional own MAC addresses.
 struct CMD_MUAR {
     u8 mode, force_clear, reserved2[8];
     u8 count, access_mode;
@@ -83,11 +83,12 @@ struct SEC_KEY_CMD {
 [[nodiscard]] int QlCmdSecKeyReq(VSMP_ADAPTER *, const SEC_KEY_CMD &);
 
 // --- queries ----------------------------------------------------------------------------------------------------
-[[nodiscard]] int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]); // tsf: low and high word of the TSF timer
+// Reads the TSF timer: tsf[0] becomes the low word, tsf[1] the high word.
+[[nodiscard]] int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]);
 [[nodiscard]] int QlCmdGetChBusyCnt(VSMP_ADAPTER *, u8 band, u32 *busy_time);
 [[nodiscard]] int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *, u8 band, u8 count, u32 selector, u32 *counters);
 
-// Transmit statistics of a station. Only the requested fields are filled in.
+// Transmit statistics of a station. An answer contains only the values that `fields` selects.
 struct TX_STATISTIC {
     le32 fields; // TX_STATISTIC_*
     le32 total, failed;

@@ -1,5 +1,6 @@
-// Commands to the firmware: MU-MIMO, and how the firmware chooses the groups of stations and their rates. The payload
-// of a command begins with the number of the request. The payload of an answer begins with the number of the event.
+// Commands to the firmware: MU-MIMO. They also control how the firmware chooses groups of stations and their rates. The
+// payload of a command begins with the number of the request (CMD_*). The payload of an answer begins with the number
+// of the event (MU_EVENT_* or MURA_EVENT_*).
 #pragma once
 
 #include "ql_wifi/mcu/fw_cmd.h"
@@ -103,13 +104,13 @@ enum : u8 { // events that answer EXT_CMD_ID_MURA_CTRL
 
 struct MU_REQUEST {
     u8 id;
-    u16 reply = 0; // bytes of the answer, including the event number; 0: the request has no answer
+    u16 reply = 0; // length of the answer in bytes, including the event number; 0: the request has no answer
     u8 event = 0;
     u8 ext = EXT_CMD_ID_MU_CTRL;
 };
 
-// Sends a request, and waits for the answer if the request has one. Returns 0 or an error. The answer is logged. A
-// caller that needs the values of the answer passes memory for them in `values`.
+// Sends a request. If the request has an answer, also waits for the answer and logs it. Returns 0 or an error. values:
+// memory for the values of the answer, if the caller needs them.
 int send_mu_mimo_cmd(VSMP_ADAPTER *, const char *name, const MU_REQUEST &, std::span<const u8> payload = {},
                      std::span<u8> values = {});
 template <Wire P>
@@ -120,12 +121,12 @@ int send_mu_mimo_cmd(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &requ
                             values);
 }
 
-// The answer that a query waits for: its event number, and the caller's memory for its values. CMD_MSG_ATTR::rsp_buf
-// points to this record.
+// Describes the answer that a query waits for. event: the event number. values: the caller's memory for the values of
+// the answer. CMD_MSG_ATTR::rsp_buf points to this record.
 struct MU_ANSWER {
     u32 event;
     std::span<u8> values;
 };
-// Copies the values of an answer to the caller that waits for them. The handlers of answers call this function. False:
+// Copies the values of an answer to the caller that waits for them. Called by the handlers of answers. Returns false if
 // the caller waits for another event, the answer contains too few values, or rsp_buf is null.
 bool copy_mu_reply_values(const char *name, CMD_MSG *, std::span<const u8> reply);

@@ -80,7 +80,7 @@ struct ThermalProtect {
     le32 recheck_timer;
     u8 rf_off_en, rf_off_th;
     u8 type;
-    u8 is_duty; // 1: the command sets only the duty cycles
+    u8 is_duty; // 1: the command sets only the duty cycles, and no temperatures
     u8 duty[4];
 };
 WIRE_SIZE(ThermalProtect, 16);

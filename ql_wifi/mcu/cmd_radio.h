@@ -1,5 +1,5 @@
-// Commands to the firmware: power, temperature and detectors of the radio, and timing measurement. Each command returns
-// 0 or an error.
+// Commands to the firmware: power, temperature and detectors of the radio, and the timing measurement of IEEE 802.11.
+// Each command returns 0 or an error.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,32 +8,36 @@ struct VSMP_ADAPTER;
 
 // --- power ------------------------------------------------------------------------------------------------------
 struct PM_STATE_CFG {
-    u8 PmNumber, PmState; // PmNumber 5 is the radio of a band: PmState 1 switches it off, 2 on
+    // PmNumber 5 stands for the radio of a band. For this number, PmState 1 switches the radio off, and 2 switches it
+    // on.
+    u8 PmNumber, PmState;
     u8 Addr[ADDR_LEN];
     u8 ValueA, ValueB;
     u8 DbdcIdx;
 };
 [[nodiscard]] int QlCmdExtPmStateCtrl(VSMP_ADAPTER *, PM_STATE_CFG);
-// wlan_idx_and_bit: bits 0 to 7 are the WLAN index, bit 8 is the power management bit.
+// Sets the power management bit for a WLAN index. wlan_idx_and_bit: bits 0 to 7 are the WLAN index, bit 8 is the power
+// management bit.
 [[nodiscard]] int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *, u32 wlan_idx_and_bit);
-// band_and_on: bits 0 to 7 are the band. Bit 8 switches the power saving of the access point on.
+// Switches the power saving of the access point on or off. band_and_on: bits 0 to 7 are the band, bit 8 is 1 for on.
 [[nodiscard]] int QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *, u32 band_and_on);
 [[nodiscard]] int QlCmdWiFiRxDisable(VSMP_ADAPTER *);
-// operation 1 is a query: reply[1] is not 0 if the chip still has received packets for the driver.
+// Controls the firmware's host interface. operation 1 is a query: reply[1] is not 0 if the chip still has received
+// packets for the driver.
 [[nodiscard]] int QlCmdWifiHifCtrl(VSMP_ADAPTER *, u8 band, u8 operation, le32 reply[2]);
 
 // --- temperature ------------------------------------------------------------------------------------------------
-// type: what the firmware reduces if the chip is too hot. 0: the number of TX streams, any other value: the share of
-// time in which the radio may transmit.
+// Configures the thermal protection. type: what the firmware reduces if the chip is too hot. 0 reduces the number of TX
+// streams, any other value the share of time in which the radio may transmit.
 [[nodiscard]] int QlCmdThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
                                       u8 rf_off_en, s8 rf_off_th, u8 type);
 [[nodiscard]] int QlCmdThermalProtectAdmitDuty(VSMP_ADAPTER *, u32 duty0, u32 duty1, u32 duty2, u32 duty3);
-// action: 0 reads the temperature in degrees, 1 reads the raw value of the sensor.
+// Reads the chip's temperature sensor. action: 0 reads the temperature in degrees, 1 reads the raw value of the sensor.
 [[nodiscard]] int QlCmdGetThermalSensorResult(VSMP_ADAPTER *, u8 action, u32 *result);
 
 // --- detectors --------------------------------------------------------------------------------------------------
 [[nodiscard]] int QlCmdRddCtrl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input); // controls the radar detectors
-[[nodiscard]] int QlCmdEDCCACtrl(VSMP_ADAPTER *, u8 band, u8 on);                  // switches energy detection
+[[nodiscard]] int QlCmdEDCCACtrl(VSMP_ADAPTER *, u8 band, u8 on); // switches energy detection on or off
 
 // --- timing measurement -----------------------------------------------------------------------------------------
 [[nodiscard]] int CmdExtSetTmrCR(VSMP_ADAPTER *, u8 role, u8 band); // role: TMR_*

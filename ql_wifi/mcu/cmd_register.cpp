@@ -120,7 +120,7 @@ u32 CmdIORead32(VSMP_ADAPTER *pAd, u32 address, u32 *value)
     if (pAd->ctl.fw_state != FW_STATE_RUNNING)
         return u32(CmdInitAccessRegRead(pAd, address, value));
     REG_ACCESS access{address, 0};
-    ignore_failure(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // if this fails, the caller gets 0
+    ignore_failure(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // if this read fails, the caller gets the value 0
     return *value = access.Value;
 }
 
@@ -161,8 +161,8 @@ static bool CmdAccessRegReadCb(CMD_MSG *msg, std::span<const u8> reply)
     return copy_reply_part(msg, reply, 4, 4);
 }
 
-// The reply is not an extended event. A reply of exactly the expected length is therefore accepted only with
-// CMD_FLAG_RSP_LEN_GE.
+// Reads a register while the firmware is running. The reply to this command is not an extended event. Even a reply of
+// exactly the expected length is therefore accepted only with CMD_FLAG_RSP_LEN_GE.
 int CmdAccessRegRead(VSMP_ADAPTER *pAd, u32 address, u32 *value)
 {
     constexpr FwOp op{.flags = u8(FW_READ) | CMD_FLAG_RSP_LEN_GE,

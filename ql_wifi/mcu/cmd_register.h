@@ -1,5 +1,5 @@
 // Commands to the firmware: access to registers and memory of the chip. Reads wait for the answer. If a read fails, the
-// result stays unchanged, but CmdIORead32() may set it to 0.
+// caller's buffer stays unchanged. CmdIORead32() is an exception: it may set the value to 0.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -14,14 +14,16 @@ struct VSMP_ADAPTER;
 struct REG_ACCESS {
     u32 Address, Value;
 };
-[[nodiscard]] int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *, REG_ACCESS *list, u32 num); // fills in the values
+// Reads several registers. The caller sets the Address of each element, and the function fills in the Value.
+[[nodiscard]] int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *, REG_ACCESS *list, u32 num);
 [[nodiscard]] int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *, const REG_ACCESS *list, u32 num);
 [[nodiscard]] int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *, u8 rf_idx, const REG_ACCESS *list, u32 num);
 
 // --- one register, also while the firmware is not running -------------------------------------------------------
 [[nodiscard]] int CmdIOWrite32(VSMP_ADAPTER *, u32 address, u32 value);
-// While the firmware is running, stores the value and returns it; if the read fails, the value is 0. While the firmware
-// is not running, stores the value, and returns 0 or an error.
+// Reads a register, and stores its value in *value.
+// - While the firmware is running, also returns the value. If the read fails, the value is 0.
+// - While the firmware is not running, returns 0 or an error.
 u32 CmdIORead32(VSMP_ADAPTER *, u32 address, u32 *value);
 // CmdInitAccessRegWrite() and CmdInitAccessRegRead() work while the ROM code is running, CmdAccessRegWrite() and
 // CmdAccessRegRead() while the firmware is running.

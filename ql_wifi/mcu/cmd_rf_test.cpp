@@ -20,11 +20,11 @@ enum : u32 { // RF_TEST_FUNC::FuncIndex
     RF_TTG_ON_OFF = 16,
 };
 
-enum : u8 { RF_SWITCH_MODE = 0, RF_FUNCTION = 1 }; // RF_TEST_CMD::action
+enum : u8 { RF_SWITCH_MODE = 0, RF_FUNCTION = 1 }; // values of RF_TEST_CMD::action
 
 struct RF_TEST_CMD {
     u8 action, icap_len, reserved2[2];
-    RF_TEST_FUNC func; // for RF_SWITCH_MODE, FuncIndex is the new mode
+    RF_TEST_FUNC func; // if `action` is RF_SWITCH_MODE, FuncIndex is the new mode
 };
 WIRE_SIZE(RF_TEST_CMD, 52);
 
@@ -32,7 +32,8 @@ constexpr u16 RF_RSP_LEN = 8;
 
 // --- the command for all tests ----------------------------------------------------------------------------------
 
-// Passes each answer to the test mode, also if another part of the driver sent the command.
+// Passes the answer to an RF test command to the driver's test mode, even if another part of the driver sent the
+// command. If the answer contains the result of a capture, also copies this result to the sender's buffer.
 static bool QlCmdATERFTestResp(CMD_MSG *msg, std::span<const u8> reply)
 {
     constexpr u32 addresses_at = 8, addresses_end = 32;
@@ -113,7 +114,8 @@ int QlCmdTxTonePower(VSMP_ADAPTER *pAd, u32 func_idx, u8 power, u8 antenna, u8 b
     return QlCmdRfTestFunction(pAd, make_rf_test_request(func_idx, std::array<u8, 3>{ant, power, band}), RF_RSP_LEN);
 }
 
-// Returns the firmware's code for a rate. An unknown mode, or an unknown CCK or OFDM rate, counts as rate 0.
+// Returns the firmware's code for a PHY mode and rate. An unknown mode, or an unknown CCK or OFDM rate, counts as rate
+// 0.
 static u16 rf_test_rate_code(u8 phy_mode, u8 mcs)
 {
     constexpr u8 cck[] = {0, 1, 2, 3, 0, 0, 0, 0, 0, 5, 6, 7}, ofdm[] = {11, 15, 10, 14, 9, 13, 8, 12};

@@ -1,13 +1,14 @@
 // Commands to the firmware: its RF test interface. Each command waits for the answer, and returns 0 or an error.
 // CmdTxContinous() and CmdTxTonePower() wait up to 3 s. All other commands wait up to 5 s, and pass the answer to the
-// test mode.
+// driver's test mode.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-// mode: 0 for normal operation, 3 for the capture of samples. icap_len is sent only with mode 3.
+// Selects the mode of the RF test. mode: 0 is normal operation, 3 is the capture of samples. icap_len: length of the
+// capture, sent only with mode 3.
 [[nodiscard]] int QlCmdRfTestSwitchMode(VSMP_ADAPTER *, u32 mode, u8 icap_len, u16 rsp_len);
 
 struct RF_TEST_FUNC {
@@ -24,7 +25,7 @@ struct TX_TONE_CFG {
     u32 DcOffset_I, DcOffset_Q, Band;
 };
 [[nodiscard]] int QlCmdTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
-// func_idx: 7 for the first power value of the tone, 8 for the second.
+// Sets one of the tone's two power values. func_idx: 7 for the first value, 8 for the second.
 [[nodiscard]] int QlCmdTxTonePower(VSMP_ADAPTER *, u32 func_idx, u8 power, u8 antenna, u8 band);
 
 struct TX_CONTINUOUS_CFG {
@@ -34,13 +35,14 @@ struct TX_CONTINUOUS_CFG {
 };
 [[nodiscard]] int QlCmdTxContinous(VSMP_ADAPTER *, const TX_CONTINUOUS_CFG &);
 
-// Older forms of QlCmdTxContinous() and QlCmdTxTonePower().
+// CmdTxContinous() and CmdTxTonePower() are older forms of QlCmdTxContinous() and QlCmdTxTonePower(). The driver does
+// not use them.
 [[nodiscard]] int CmdTxContinous(VSMP_ADAPTER *, u8 phy_mode, u8 bw, u8 control_channel, u8 mcs, u8 wf_sel, u8 start);
 [[nodiscard]] int CmdTxTonePower(VSMP_ADAPTER *, u32 type, u8 antenna_sel, u8 decrement);
 
 // --- calibration and detectors ----------------------------------------------------------------------------------
 constexpr u32 CALIBRATE_ALL = 0x80000000;
-// func_idx: 1 runs the calibration, 2 bypasses it.
+// Runs calibrations, or switches them off. func_idx: 1 runs the calibrations in `items`, 2 bypasses them.
 [[nodiscard]] int QlCmdDoCalibration(VSMP_ADAPTER *, u32 func_idx, u32 items, u8 band);
 [[nodiscard]] int QlCmdSetCalDump(VSMP_ADAPTER *, u32 enable);
 [[nodiscard]] int QlCmdSetRDDTest(VSMP_ADAPTER *, u32 start);
@@ -52,14 +54,15 @@ struct ICAP_PARAM {
     u8 BW;
     u32 MACTriggerEvent, SourceAddrLSB, SourceAddrMSB, Band;
 };
-RF_TEST_FUNC make_icap_request(u32 func_idx, const ICAP_PARAM &); // also logs the parameters
+// Builds a request with the parameters of a capture, and logs the parameters.
+RF_TEST_FUNC make_icap_request(u32 func_idx, const ICAP_PARAM &);
 [[nodiscard]] int QlCmdRfTestIcapParamSet(VSMP_ADAPTER *, const ICAP_PARAM &);
-[[nodiscard]] int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // the result is passed to the test mode
+[[nodiscard]] int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // passes the result to the driver's test mode
 
 // --- receiver tests ---------------------------------------------------------------------------------------------
 [[nodiscard]] int QlCmdRfTestSetADC(VSMP_ADAPTER *, u32 channel_freq, u8 ant, u8 bw, u8 sx, u8 band, u8 run_type,
                                     u8 f_type);
 [[nodiscard]] int QlCmdRfTestSetRxGain(VSMP_ADAPTER *, u8 lpf_gain, u8 lna, u8 band, u8 ant);
-// Sets the tone generator.
+// Configures the tone generator.
 [[nodiscard]] int QlCmdRfTestSetTTG(VSMP_ADAPTER *, u32 channel_freq, u32 tone_freq, u8 power_idx, u8 band);
 [[nodiscard]] int QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *, u8 enable, u8 band, u8 ant);

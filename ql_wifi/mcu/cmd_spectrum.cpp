@@ -50,8 +50,8 @@ static int run_spectrum_step(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSM
 static constexpr u32 CAPTURE_STATUS = 0x810C0090, CAPTURE_RUNS = 0x2;
 static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
 
-// TRUE: the capture is still running. FALSE: the capture has ended, and is now switched off. CAPTURE_UNKNOWN: the
-// firmware did not read or write a register, so the capture may still be running.
+// Returns TRUE while the capture is running. After the end of the capture, switches the capture off and returns FALSE.
+// Returns CAPTURE_UNKNOWN if the firmware did not read or write a register: the capture may then still be running.
 static int poll_and_end_capture(VSMP_ADAPTER *pAd)
 {
     REG_ACCESS status{CAPTURE_STATUS, 0}, control{CAPTURE_CONTROL, 0};
@@ -69,7 +69,8 @@ int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd
 
 // --- writing the samples to files -------------------------------------------------------------------------------
 
-// Closes the open files. Returns 1 if the last data of a file could not be written; this file is closed, too.
+// Closes both files, if they are open. Returns 1 if the last data of a file could not be written. The files are closed
+// even then.
 static int close_capture_files(SPECTRUM_CAPTURE &capture)
 {
     int status = STATUS_OK;
@@ -106,7 +107,8 @@ static int dump_capture_to_files(VSMP_ADAPTER *pAd)
     Get_Icap_WifiSpec_Capture_Node_Info(pAd);
     if (open_capture_files(capture))
         return STATUS_FAIL;
-    if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) { // no samples will come
+    // If this command fails, no samples will come.
+    if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) {
         capture.DataCounter = 0;
         close_capture_files(capture);
         return STATUS_FAIL;
@@ -121,7 +123,8 @@ static int dump_capture_to_files(VSMP_ADAPTER *pAd)
 
 int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd, __func__, dump_capture_to_files); }
 
-// How the files show samples, depending on the capture node. Samples of other nodes are not written.
+// Format of the samples in the files. There is a format for samples of 10 bits and one for samples of 12 bits. The
+// capture node determines the number of bits. If a node has no format, its samples are not written.
 struct SampleForm {
     u8 bits;
     const char *title, *line;

@@ -1,5 +1,5 @@
-// Commands to the firmware: capture raw I/Q samples of the receiver, and write them to two text files. All functions
-// sleep.
+// Commands to the firmware that capture raw I/Q samples of the receiver. The driver writes the samples to two text
+// files. All functions sleep.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_rf_test.h"
@@ -7,10 +7,13 @@
 #include <span>
 
 [[nodiscard]] int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
-constexpr int CAPTURE_UNKNOWN = 2; // QlCmdWifiSpectrumResultGet(): the firmware did not answer
-// Returns 1 while the capture is running, 0 after its end, or CAPTURE_UNKNOWN.
+// QlCmdWifiSpectrumResultGet() returns this value if the firmware did not read or write a register.
+constexpr int CAPTURE_UNKNOWN = 2;
+// Returns 1 while the capture is running. After the end of the capture, switches the capture off and returns 0. Returns
+// CAPTURE_UNKNOWN if the firmware did not read or write a register.
 [[nodiscard]] int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *);
-[[nodiscard]] int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *); // returns 0 if both files were written
+// Requests the samples, and waits until they are in the files. Returns 0 if both files were written.
+[[nodiscard]] int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *);
 
-// Called by the command thread. Writes a packet of samples, as the firmware reported it, to the files.
+// Writes a packet of samples from the firmware to the files. Called by the internal command thread.
 void ExtEventWifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *, std::span<const u8> payload);

@@ -165,13 +165,14 @@ void StaRecUpdateApPs(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 }
 
 // --- the station record -------------------------------------------------------------------------------------------
-// Entry: the element is left out for a station without an entry in the driver's table
+// Needs::Entry: the element is left out if the station has no entry in the driver's station table.
 enum class Needs : u8 { Nothing, Entry };
 constexpr struct {
     Needs needs;
     void (*append)(VSMP_ADAPTER *, const STA_REC_CFG &, StaRecList &);
 } kElements[] = {
-    // Row N is the element with tag N. A record contains this element only if bit N of EnableFeature is set.
+    // The index of a row is the tag of its element. A record contains the element with tag n only if bit n of
+    // EnableFeature is set.
     {Needs::Nothing, StaRecUpdateBasic},
     {Needs::Entry, auto_rate},
     {Needs::Nothing, add_rate_settings_element},
@@ -200,8 +201,8 @@ void append_sta_rec_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecLi
     LOG(LOG_FW, LOG_INFO, "%s: u2TLVNumber(%d)", "CmdExtStaRecUpdate", list.count);
 }
 
-// Called when the firmware has disconnected a station. If the driver has already deleted the station's entry, its WCID
-// becomes free now.
+// Frees the WCID of a station after the firmware has disconnected the station. Does nothing if the driver has not yet
+// deleted the station's entry.
 void free_deleted_station_entry(VSMP_ADAPTER *pAd, u8 wlan_idx)
 {
     if (wlan_idx >= MAX_LEN_OF_MAC_TABLE)
@@ -273,8 +274,10 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
                                    .EnableFeature = STA_REC_BASIC,
                                    .pEntry = cfg.pEntry};
     // If the firmware refuses a record that connects or disconnects a station, the driver sends a record that
-    // disconnects the station, and then the first record again. One call sends at most three of these disconnects. A
-    // record that only opens the port or updates elements is not repeated: the disconnect would delete elements that
+    // disconnects the station, and then the refused record again. One call sends at most three records that disconnect
+    // the station.
+    //
+    // A record that only opens the port or updates elements is not repeated: the disconnect would delete elements that
     // the firmware already has. A missing answer is not a refusal: the station may be connected.
     const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
     const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;

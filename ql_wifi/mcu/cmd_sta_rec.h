@@ -1,12 +1,12 @@
 // Commands to the firmware: the record of a station, and its block-ack sessions. Both commands wait for the answer.
-// They return the firmware's status, 1 if the command was not sent or no usable answer came, or 3 if there was no
-// memory for the message.
+// They return the firmware's status (0 on success), 1 if the command was not sent or no usable answer came, or 3 if
+// there was no memory for the message.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/records/chip.h"
 
-// Sends the record of a station. If the firmware refuses a record that connects or disconnects the station, disconnects
-// the station in the firmware, then sends the record again.
+// Sends the record of a station. If the firmware refuses a record that connects or disconnects the station, sends a
+// record that disconnects the station, and then sends the first record again.
 [[nodiscard]] int CmdExtStaRecUpdate(VSMP_ADAPTER *, STA_REC_CFG);
 [[nodiscard]] int CmdExtStaRecBaUpdate(VSMP_ADAPTER *, STA_REC_BA_CFG);

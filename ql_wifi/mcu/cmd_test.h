@@ -1,4 +1,4 @@
-// Commands to the firmware: functions of the test mode. Queries wait for the answer, all other commands don't.
+// Commands to the firmware: functions of the test mode. Queries wait for the answer. All other commands don't wait.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -39,11 +39,13 @@ struct CMD_ATE_TEST {
     u8 param[12]; // format depends on `function`
 };
 WIRE_SIZE(CMD_ATE_TEST, 16);
-// Sends a function of the test mode. Settings that are listed in test_mode/ate_backup.cpp are restored when the test
-// mode ends.
+// Sends a command that calls a function of the firmware's test mode. Some functions change settings of the firmware.
+// The settings that are listed in test_mode/ate_backup.cpp are restored when the test mode ends.
 [[nodiscard]] int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
 
-enum : u8 { // features for QlCmdCfgOnOff(); for a type above 8, ATE_NONE is sent
+// Values of `type` for QlCmdCfgOnOff(): the feature that is switched on or off. For a type above 8, the command
+// contains the function ATE_NONE.
+enum : u8 {
     ATE_CFG_ONOFF_TSSI = 0,
     ATE_CFG_ONOFF_DPD = 1,
     ATE_CFG_ONOFF_TEMP_COMP = 3,
@@ -53,7 +55,7 @@ enum : u8 { // features for QlCmdCfgOnOff(); for a type above 8, ATE_NONE is sen
     ATE_CFG_ONOFF_BF_BACKOFF = 8,
 };
 [[nodiscard]] int QlCmdCfgOnOff(VSMP_ADAPTER *, u8 type, u32 enable, u8 band);
-// Succeeds only for the types 0, 1 and 3.
+// Reads whether a feature is on. Succeeds only for the types 0, 1 and 3 (ATE_CFG_ONOFF_*).
 [[nodiscard]] int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable);
 
 [[nodiscard]] int QlCmdRxFilterPktLen(VSMP_ADAPTER *, u8 enable, u8 band, u32 length);
@@ -61,7 +63,7 @@ enum : u8 { // features for QlCmdCfgOnOff(); for a type above 8, ATE_NONE is sen
 [[nodiscard]] int QlCmdGetFreqOffset(VSMP_ADAPTER *, u32 *offset);
 [[nodiscard]] int QlCmdSetRxvIndex(VSMP_ADAPTER *, u8 group1, u8 group2, u8 band);
 [[nodiscard]] int QlCmdSetFAGCPath(VSMP_ADAPTER *, u8 path, u8 band);
-[[nodiscard]] int QlCmdSetPhyCounter(VSMP_ADAPTER *, u8 control, u8 band); // works also outside of the test mode
+[[nodiscard]] int QlCmdSetPhyCounter(VSMP_ADAPTER *, u8 control, u8 band); // also works outside of the test mode
 [[nodiscard]] int QlCmdSetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 [[nodiscard]] int QlCmdATESetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
 [[nodiscard]] int QlCmdATESetPowerDropLevel(VSMP_ADAPTER *, u8 level, u8 band);

@@ -6,7 +6,7 @@
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_radio.h"
 
-enum : u8 { // first byte of each EXT_CMD_ID_TX_POWER_FEATURE_CTRL command
+enum : u8 { // first byte of an EXT_CMD_ID_TX_POWER_FEATURE_CTRL command; CmdTxBfTxPwrBackOff() sends the value 3
     TX_POWER_ACTION_SKU_CTRL = 0,
     TX_POWER_ACTION_PERCENTAGE_CTRL = 1,
     TX_POWER_ACTION_BF_BACKOFF_CTRL = 2,
@@ -17,22 +17,22 @@ enum : u8 { // first byte of each EXT_CMD_ID_TX_POWER_FEATURE_CTRL command
     TX_POWER_ACTION_TPC_FEATURE_CTRL = 8,
     TX_POWER_ACTION_MU_POWER_CTRL = 9,
     TX_POWER_ACTION_BF_NDPA_TXD_CTRL = 10,
-    TX_POWER_ACTION_TSSI = 11, // second byte: TSSI_*
+    TX_POWER_ACTION_TSSI = 11, // the second byte of this command is TSSI_*
     TX_POWER_ACTION_TEMPERATURE_CTRL = 12,
 };
 enum : u8 { TSSI_EPA_CHECK = 0, TSSI_TRACKING = 1, TSSI_FCBW = 2, TSSI_BACKUP = 3, TSSI_CONFIGURE = 4 };
 
 static constexpr FwOp kFeature = fw_send_only_op(EXT_CMD_ID_TX_POWER_FEATURE_CTRL);
 
-// Payload of a command: the action, then its arguments.
+// Payloads of 4 and 8 bytes: the action (TX_POWER_ACTION_*), then its arguments.
 using PowerAction = std::array<u8, 4>;
 using LongPowerAction = std::array<u8, 8>;
 
 int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerSKUEn: %d, BandIdx: %d", __func__, enable, band);
-    // An open of the interface fails if the command that applies the legal power limits can't be sent. The firmware
-    // does not answer this command, so a refusal is not noticed.
+    // This command applies the legal power limits. If it can't be sent while a network interface is being opened, the
+    // open fails. The firmware does not answer this command, so the driver does not notice a refusal.
     const FwOp op = enable ? op_needed_by_open(kFeature, band) : kFeature;
     return send_cmd(pAd, __func__, op, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
 }
@@ -157,7 +157,7 @@ int QlCmdGetTxPower(VSMP_ADAPTER *pAd, u8 type, u8 channel, u8 band, u8 channel_
     return send_cmd(pAd, __func__, op, std::array<u8, 8>{type, channel, band, channel_band}, info);
 }
 
-constexpr u32 POWER_TABLE_START = 52; // offset in the EEPROM image
+constexpr u32 POWER_TABLE_START = 52; // offset of the power table in the EEPROM image
 struct PowerTable {
     u8 channel, band, channel_band, reserved3;
     u8 image[908];
@@ -169,7 +169,7 @@ int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 
     FwOp op = fw_set_op(EXT_CMD_ID_SET_TX_POWER_CTRL);
     op.refusal = Refusal::Fails;
     CMD_MSG *msg = alloc_cmd(pAd, op, sizeof(PowerTable));
-    // Without memory for the command, returns before the EEPROM image is changed.
+    // If there is no memory for the command, returns before the EEPROM image is changed.
     if (!msg)
         return send_built_cmd(pAd, __func__, op, msg);
 

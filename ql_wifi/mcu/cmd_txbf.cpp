@@ -31,7 +31,7 @@ enum : u8 { // first byte of each EXT_CMD_ID_BF_ACTION command
 
 static constexpr FwOp kBfAction = fw_send_only_op(EXT_CMD_ID_BF_ACTION);
 
-// Payload of most commands: the action, then its arguments.
+// Payload of most commands: the action (BF_ACTION_*), then its arguments.
 using BfAction = std::array<u8, 4>;
 
 // --- which stations are beamformed, and how ---------------------------------------------------------------------

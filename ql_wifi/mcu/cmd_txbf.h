@@ -1,5 +1,5 @@
-// Commands to the firmware: beamforming. None of them waits for an answer: 0 means that the command was sent. If a
-// command reads values, they come as an event: see ExtEventBfStatusRead().
+// Commands to the firmware: beamforming. The functions don't wait for an answer: they return 0 if the command was sent.
+// If a command reads values, the firmware sends them as an event, which ExtEventBfStatusRead() handles.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -14,8 +14,8 @@ struct VSMP_ADAPTER;
 [[nodiscard]] int CmdTxBfApClientCluster(VSMP_ADAPTER *, u8 wlan_idx, u8 pfmu_idx);
 [[nodiscard]] int CmdTxBfReptClonedStaToNormalSta(VSMP_ADAPTER *, u8 wlan_idx, u8 cli_idx);
 [[nodiscard]] int CmdETxBfStaRecRead(VSMP_ADAPTER *, u8 wlan_idx);
-// Starts or stops the periodic sounding. Type 0 to 3: the firmware sounds the stations in wlan_idx at this interval.
-// Type 4: the firmware chooses the stations itself. Returns 2 for any other type.
+// Starts or stops the periodic sounding of stations. type: for 0 to 3, the firmware sounds the stations in wlan_idx at
+// the given interval. For 4, the firmware chooses stations and interval itself. Returns 2 for any other type.
 [[nodiscard]] int CmdETxBfSoundingPeriodicTriggerCtrl(VSMP_ADAPTER *, u8 enable, u32 interval, u8 type, u8 mu_num,
                                                       const u8 wlan_idx[4]);
 
@@ -33,11 +33,12 @@ constexpr u32 BF_BACKOFF_NUM = 10;
 [[nodiscard]] int CmdETxBfPfmuProfileDataWrite(VSMP_ADAPTER *, u8 pfmu_idx, u16 subcarrier, const u8 data[20]);
 [[nodiscard]] int CmdETxBfPfmuProfileDataWrite20MAll(VSMP_ADAPTER *, u8 pfmu_idx, const u8 data[512]);
 [[nodiscard]] int CmdETxBfPfmuProfilePnRead(VSMP_ADAPTER *, u8 pfmu_idx);
-// Writes the PN values of a profile. pn: 8 bytes for BW_160, else 20 bytes. Returns 1 for a bw above BW_160.
+// Writes the PN values of a beamforming profile. pn: 8 bytes if bw is BW_160, else 20 bytes. Returns 1 if bw is above
+// BW_160.
 [[nodiscard]] int CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *, u8 pfmu_idx, u8 bw, const u8 *pn);
 
 // --- calibration of implicit beamforming ------------------------------------------------------------------------
 [[nodiscard]] int CmdITxBfPhaseCal(VSMP_ADAPTER *, u8 group, u8 group_l_m_h, u8 sx2, u8 value1, u8 value2);
-// Sends the phases that the driver has for the channel group. Returns 1 if there is no such group.
+// Sends the phases that the driver has stored for a channel group. Returns 1 if `group` is above 8.
 [[nodiscard]] int CmdITxBfPhaseComp(VSMP_ADAPTER *, u8 bw, u8 value, u8 band, u8 group, u8 read_from_e2p, u8 value2);
 [[nodiscard]] int CmdTxBfLnaGain(VSMP_ADAPTER *, u8 gain);

@@ -16,7 +16,7 @@ struct UpdateHeader {
 };
 WIRE_SIZE(UpdateHeader, 8);
 
-// Reply to a query. The requested elements follow it, filled in by the firmware.
+// Header of the reply to a query. The requested elements follow this header. The firmware has filled them in.
 struct QueryReply {
     ExtCmdResult result;
     UpdateHeader update;
@@ -112,11 +112,11 @@ void log_wtbl_element(const char *name, u8 operation, std::span<const u8> elemen
 // --- the list of elements -----------------------------------------------------------------------------------------
 struct Summary {
     u8 count;
-    u32 features; // bit n is set if the list contains an element with tag n; only tags below 32
+    u32 features; // bit n is set if the list contains an element with tag n; tags above 31 have no bit
 };
 
-// Counts the elements, and notes their tags. Returns false if the length of an element is less than its header, or more
-// than the rest of the list.
+// Counts the elements of a list, and stores their tags in the summary. Returns false if the length of an element is
+// less than its header, or more than the rest of the list.
 bool parse_wtbl_elements(const char *name, std::span<const u8> list, Summary *summary)
 {
     while (!list.empty()) {
@@ -187,7 +187,7 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
         return STATUS_FAIL;
 
     const bool query = operation == WTBL_QUERY;
-    // If the firmware refuses a key, the send fails.
+    // The refusal of a key is not only logged: the function returns the firmware's status.
     const bool sets_key = !query && summary.features & 1u << WtblSecurityKey::TAG;
     const FwOp op{.ext = EXT_CMD_ID_WTBL_UPDATE,
                   .flags = 0x0F,

@@ -1,5 +1,5 @@
-// Commands to the firmware: the chip's station table (WTBL). Each command contains a list of elements for one WLAN
-// index.
+// Commands to the firmware: the chip's station table (WTBL). Each command contains a list of elements for one entry of
+// the table. wlan_idx is the index of this entry.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_elements.h"
@@ -12,14 +12,17 @@ enum : u8 { // operations of CmdExtWtblUpdate()
 };
 
 constexpr int WTBL_LIST_MALFORMED = 2;
-// Sends a list of elements, and waits for the answer. Returns
+// Sends a list of elements, and waits for the answer. relies: true if the caller needs to know whether the firmware
+// refused the elements. Returns
 // - 0 on success
 // - 1 if the operation does not allow this list, the command was not sent, no usable answer came, or the firmware
 //   refused a query
 // - WTBL_LIST_MALFORMED
 // - 3 if there was no memory for the message
-// - the firmware's status if it refuses to set a key, or any elements with relies = true. Other refusals are only
-//   logged.
+// - the firmware's status if it refused elements and the list contains a key, or if it refused elements and `relies` is
+//   true
+//
+// If the firmware refuses any other elements, the refusal is only logged, and the function returns 0.
 [[nodiscard]] int CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length,
                                    bool relies = false);
 
@@ -116,10 +119,10 @@ struct WtblBa {
     static constexpr u16 TAG = 8;
     TLV_HEADER header;
     u8 tid, session_type, reserved6[2]; // session_type: BA_SESSION_*
-    // Fields for the originator of a session.
+    // The next fields are only for the originator of a block-ack session.
     le16 sn;
     u8 enable, size, reserved12[2];
-    // Fields for the recipient of a session.
+    // The next fields are only for the recipient of a block-ack session.
     u8 peer_addr[ADDR_LEN];
     u8 reset_tid, reset_sel, start_reset, band;
     u8 reserved24[4];
@@ -189,6 +192,7 @@ struct WTBL_DW {
     u32 keep_mask, value;
 };
 int WtblDwSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value);
-u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw); // returns 0 also if the query fails
-// Clears the entry, then writes each word by a command of its own. Returns the status of the first command that failed.
+u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw); // returns 0 if the query fails
+// Clears the entry, and then writes each word by a separate command. Returns 0, or the status of the first command that
+// failed.
 int WtblResetAndDWsSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, std::span<const WTBL_DW>);

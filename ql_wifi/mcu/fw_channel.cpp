@@ -12,7 +12,7 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr u32 PACKET_MAX = 0x3FFF; // most bytes of a packet that a ring descriptor can describe
+static constexpr u32 PACKET_MAX = 0x3FFF; // maximum length of a packet in bytes: a ring descriptor can't describe more
 static constexpr u8 SEQ_MAX = 15;
 static constexpr u32 DEFAULT_WAIT_MS = 3000;
 
@@ -227,7 +227,8 @@ static bool is_cmd_seq_in_use(DUVOZ_CTRL &ctl, u8 seq)
     return false;
 }
 
-// Returns the next sequence number that no waiting message uses, or 0 if all are in use.
+// Chooses the next sequence number that no waiting message uses, and returns it. Returns 0 if all 15 numbers are in
+// use.
 static u8 take_free_cmd_seq(DUVOZ_CTRL &ctl)
 {
     BhLock guard{ctl.lock};
@@ -258,7 +259,8 @@ static int submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 }
 
 // Queues a message, and puts it on the DMA ring. Bottom halves are disabled, so that no other sender can take the
-// message from the queue in between. The returned status is therefore that of this message.
+// message from the queue in between. The returned status is therefore that of this message. If the message can't be put
+// on the ring, frees it.
 static int queue_and_send_cmd(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     BhOff off;
@@ -313,7 +315,7 @@ static int evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
 }
 
 // Waits for the reply, and returns the command's status. During the wait, the message belongs to the sender. Afterwards
-// the bottom half frees the message. If the channel went down meanwhile, this function frees it.
+// the bottom half frees the message. If the channel went down during the wait, this function frees the message.
 static int wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;

@@ -2,29 +2,31 @@
 // out, the lengths of the channel's lists are logged.
 //
 // Code that only sends a command uses the functions of fw_cmd.h. A message belongs to the code that allocated it until
-// that code calls DuvozSendCmdMsg(). From then on the channel frees the message, also if the send fails.
+// that code calls DuvozSendCmdMsg(). From then on the channel frees the message, even if the send fails.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
 
-// Returns null if there is no memory, or if the payload is too long for a DMA descriptor.
+// Allocates a message with a packet for `length` bytes of payload. Returns null if there is no memory, or if the
+// payload is too long for a DMA descriptor.
 CMD_MSG *DuvozAllocCmdMsg(VSMP_ADAPTER *, u32 length);
 void DuvozInitCmdMsg(CMD_MSG *, CMD_MSG_ATTR);
 void DuvozAppendCmdMsg(CMD_MSG *, const void *data, u32 len);
-void DuvozAppendHeadCmdMsg(CMD_MSG *, const void *data, u32 len); // inserts data in front of the other data
+void DuvozAppendHeadCmdMsg(CMD_MSG *, const void *data, u32 len); // inserts data in front of the message's earlier data
 void DuvozFreeCmdMsg(CMD_MSG *);                                  // frees the message, but not its packet
 void DuvozForceFreeCmdMsg(CMD_MSG *); // frees the message, and its packet if net_pkt is not null
 
 // Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns 0 on success, and 1 if the message was
-// not sent or no usable reply came. If the firmware refuses the command and returns_firmware_status is set, returns the
-// firmware's status. If the firmware refuses to return data, the result is always 1.
+// not sent or no usable reply came. If the firmware refuses the command and CMD_MSG_ATTR::returns_firmware_status is
+// set, returns the firmware's status. If the firmware refuses to return data, always returns 1.
 int DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 int DuvozCtrlInit(VSMP_ADAPTER *);
 void DuvozCtrlExit(VSMP_ADAPTER *); // closes the channel, and wakes all senders that wait for a reply
 
 // --- lists and counters of the channel, also used by fw_hif.cpp -------------------------------------------------
-constexpr u32 INF_TYPE_ON_CHIP = 4; // VSMP_ADAPTER::infType: an on-chip bus, handled like PCI
+// Value of VSMP_ADAPTER::infType: the chip is on an on-chip bus, which the driver handles like PCI.
+constexpr u32 INF_TYPE_ON_CHIP = 4;
 constexpr u32 DUVOZ_CTRL_UP = 1;
 inline bool is_fw_cmd_channel_up(const DUVOZ_CTRL &ctl) { return ctl.state & DUVOZ_CTRL_UP; }
 
@@ -37,7 +39,7 @@ SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *, ListLink *list); // returns null if `li
 
 enum : u32 { CMD_MSG_KICKOUT_FAIL = 0, CMD_MSG_TIMEOUT_FAIL = 1, CMD_MSG_RECEIVE_FAIL = 2 };
 void DuvozIncErrorCount(DUVOZ_CTRL *, u32 type);
-void DuvozBhSchedule(VSMP_ADAPTER *); // schedules the tasklet that frees completed messages, if there are any
+void DuvozBhSchedule(VSMP_ADAPTER *); // schedules the tasklet that frees completed messages, if there are such messages
 
 // Returns the port and the queue of a command, in the format of FW_TXD::pq_id.
 u16 GetRealPortQueueID(const CMD_MSG *, u8 cmd_type);
@@ -45,7 +47,7 @@ u16 GetRealPortQueueID(const CMD_MSG *, u8 cmd_type);
 inline int IsInbandCmdProcessing() { return 0; }
 inline int GetCmdRspNum() { return 0; }
 
-// Each of these functions only calls the function of the same name without "Ql".
+// The four functions below only call the functions of the same name without "Ql".
 inline CMD_MSG *QlDuvozAllocCmdMsg(VSMP_ADAPTER *pAd, u32 length) { return DuvozAllocCmdMsg(pAd, length); }
 inline void QlDuvozInitCmdMsg(CMD_MSG *msg, CMD_MSG_ATTR attr) { DuvozInitCmdMsg(msg, attr); }
 inline void QlDuvozAppendCmdMsg(CMD_MSG *msg, const void *data, u32 len) { DuvozAppendCmdMsg(msg, data, len); }

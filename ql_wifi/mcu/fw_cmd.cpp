@@ -68,7 +68,8 @@ bool log_ext_result(const char *name, u32 level, std::span<const u8> reply)
 bool store_ext_result(CMD_MSG *msg, const char *name, u32 level, std::span<const u8> reply)
 {
     const auto *result = wire_record_at<ExtCmdResult>(reply);
-    // Only the generic result contains a status here. A reply in another format has other data in these bytes.
+    // Only the generic result contains a command number and a status. A reply in another format has other data in these
+    // bytes.
     if (result && result->ext_cid == msg->attr.ext_cmd_type)
         msg->result = result->status;
     return log_ext_result(name, level, reply);

@@ -15,16 +15,17 @@
 // What happens if the firmware refuses a command.
 enum class Refusal : u8 {
     Fails,    // the send fails
-    IsLogged, // the refusal is only logged; the send succeeds, unless the command reads data
-    // The send fails. If a network interface is being opened, the open fails, too. A command that was not sent or got
-    // no usable reply counts as refused. If the same command later succeeds for the same FwOp::subject, the open can
-    // succeed.
+    IsLogged, // the refusal is only logged, and the send succeeds, unless the command reads data
+    // The send fails. A network interface that is being opened then also fails to open. This happens even if the
+    // command was not sent or got no usable reply. If the same command later succeeds for the same FwOp::subject, the
+    // network interface can still open.
     FailsOpen,
-    FailsOpenIfSupported, // like FailsOpen, but an open also succeeds if the firmware does not support the command
+    // Like FailsOpen, but the network interface can open if the firmware does not support the command.
+    FailsOpenIfSupported,
 };
 
-// Status that the firmware reports for a command that it does not support. For a command with
-// Refusal::FailsOpenIfSupported, an open continues as after a success.
+// Status that the firmware reports for a command that it does not support. With Refusal::FailsOpenIfSupported, opening
+// a network interface continues after this status.
 constexpr int FW_STATUS_UNSUPPORTED = 0xFE;
 constexpr bool is_success_or_unsupported(int status) { return status == STATUS_OK || status == FW_STATUS_UNSUPPORTED; }
 
@@ -33,20 +34,20 @@ struct FwOp {
     u8 flags;       // CMD_FLAG_*
     u16 expect = 0; // expected bytes of the reply's payload, or FW_ANY_LENGTH
     RspHandler rsp = nullptr;
-    u16 wait_ms = 0; // how long the sender waits for the reply; 0 means 3000
+    u16 wait_ms = 0; // how long the sender waits for the reply, in ms; 0 means 3000 ms
     u16 dest = MCU_DEST_N9;
     u8 cmd = CMD_ID_EXT_CMD;
     bool wants_generic_result = false; // true: the reply buffer receives the generic result (ExtCmdResult)
     Refusal refusal = Refusal::Fails;
-    u16 subject = 0; // the object that the command is for, such as a band or a station
+    u16 subject = 0; // number of the object that the command is for, such as a band or a station
 
-    // The next four fields describe the log line with the command's status.
+    // The fields log, quiet, category and result describe the log line with the command's status.
     u8 log = LOG_INFO;  // log level
     bool quiet = false; // true: only a failure is logged
     u32 category = LOG_FW;
     const char *result = "%s:(ret = %d)"; // null: send_cmd() does not log the status
 };
-constexpr char FW_RESULT_RET[] = "%s:(Ret = %d)"; // alternative text for FwOp::result
+constexpr char FW_RESULT_RET[] = "%s:(Ret = %d)"; // text for FwOp::result that replaces the default text
 
 // The caller's buffer for the data of the reply: one record, or a span for a list. An empty FwReply means that the
 // caller reads no data.
@@ -66,11 +67,13 @@ struct FwReply {
 };
 
 // Sends a command. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns
-// - 0 on success
-// - 1 if the message was not sent, no usable reply came, or the firmware refused to return data; the reply buffer is
-//   then unchanged
+// - 0 on success. Without CMD_FLAG_NEED_WAIT, this only means that the command is on the DMA ring.
+// - 1 if the message was not sent, no usable reply came, or the firmware refused to return data. The reply buffer is
+//   then unchanged.
 // - 3 if there was no memory for the message
-// - else the status with which the firmware refused the command. With Refusal::IsLogged, a refusal returns 0.
+// - the firmware's status if the firmware refused the command
+//
+// With Refusal::IsLogged, a command that reads no data returns 0 after any reply, even after a refusal.
 //
 // A call with CMD_FLAG_NEED_WAIT sleeps: the caller may not hold a spin lock or run in a bottom half.
 [[nodiscard]] int send_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, std::span<const u8> payload = {},
@@ -82,8 +85,8 @@ template <Wire P>
 }
 
 // alloc_cmd(), append_to_cmd() and send_built_cmd() together do the same as send_cmd(), for a payload that is built in
-// pieces. room: the most bytes of payload. send_built_cmd() owns the message afterwards, also if the send fails. For a
-// null message it returns 3.
+// pieces. room: the maximum length of the payload in bytes. send_built_cmd() takes over the message, even if the send
+// fails: the caller may not use or free the message afterwards. If the message is null, send_built_cmd() returns 3.
 CMD_MSG *alloc_cmd(VSMP_ADAPTER *, const FwOp &, u32 room, FwReply = {});
 void append_to_cmd(CMD_MSG *, std::span<const u8>);
 template <Wire P>
@@ -93,8 +96,8 @@ void append_to_cmd(CMD_MSG *msg, const P &piece)
 }
 int send_built_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
 
-// Sends a command, and sends it a second time if the first attempt fails, for example because the answer was lost. Use
-// this for commands that no later step repeats. Returns the status of the last attempt.
+// Sends a command, and sends it a second time if the first attempt fails, for example because the answer was lost. This
+// is for commands that the driver would otherwise not send again. Returns the status of the last attempt.
 template <class Send>
 [[nodiscard]] int send_with_one_retry(Send send)
 {
@@ -102,7 +105,8 @@ template <class Send>
     return status ? send() : status;
 }
 
-// First value of CHIP_OPS::SendCmdMsg, until ChipOpsMCUHook() installs DuvozSendCmdMsg().
+// Calls DuvozSendCmdMsg(). CHIP_OPS::SendCmdMsg points to this function until ChipOpsMCUHook() replaces it by
+// DuvozSendCmdMsg().
 [[nodiscard]] int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 // --- replies of the firmware ------------------------------------------------------------------------------------
@@ -129,24 +133,26 @@ struct ExtCmdResult { // the generic result: the firmware's reply to most extend
 WIRE_SIZE(ExtCmdResult, 8);
 
 bool log_ext_result(const char *name, u32 level, std::span<const u8> reply);
-// Logs the generic result at the start of the reply, and stores its status in the message if the result is for this
-// command. The reply may be longer than the result. Returns false if the reply is too short.
+// Logs the generic result at the start of the reply. If the result is for the message's command, also stores the
+// result's status in the message. Returns false if the reply is too short.
 bool store_ext_result(CMD_MSG *, const char *name, u32 level, std::span<const u8> reply);
-// Reply handlers that call store_ext_result. Each logs the result under its own name.
+// EventExtCmdResult() and the three functions below it are reply handlers. They only call store_ext_result(), each with
+// its own name for the log lines.
 bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdExtPmMgtBitRsp(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdExtPmStateCtrlRsp(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdEfuseBufferModeRsp(CMD_MSG *, std::span<const u8> reply);
 
 // --- payload of a channel switch --------------------------------------------------------------------------------
-constexpr u8 GetCfgBw2RawBw(u8 bw) { return bw <= 6 ? bw : 0; } // bw: BW_*; returns the firmware's code
+// Returns the firmware's code for the channel width bw (BW_*).
+constexpr u8 GetCfgBw2RawBw(u8 bw) { return bw <= 6 ? bw : 0; }
 
 // Payload of EXT_CMD_ID_CHANNEL_SWITCH and EXT_CMD_ID_SET_RX_PATH: a channel and its transmit power limits.
 struct CmdChanSwitch {
     u8 control_channel, central_channel, bw, tx_streams;
-    u8 rx_streams; // number of streams; for EXT_CMD_ID_SET_RX_PATH, a mask of receive antennas
+    u8 rx_streams; // number of RX streams; for EXT_CMD_ID_SET_RX_PATH, a mask of receive antennas
     u8 reason, band;
-    u8 control_channel2; // 80+80 MHz: centre of the second 80 MHz segment
+    u8 control_channel2; // centre channel of the second 80 MHz segment of an 80+80 MHz channel
     le16 reserved8;
     u8 channel_band, reserved11; // channel_band: 1 for 5 GHz, set only in test mode
     le32 outband_freq;

@@ -31,7 +31,7 @@ static void print_register(VSMP_ADAPTER *pAd, u32 address) { PRINT("0x%x = 0x%x"
 // --- commands of the N9's debug probe ---------------------------------------------------------------------------
 
 static constexpr u32 PROBE_STATUS = 0x8206C064, PROBE_COMMAND = 0x8206C068, PROBE_TRIGGER = 0x81040118;
-// The probe returns its first result in PROBE_ARG_0.
+// A command's first argument is written to PROBE_ARG_0. The probe returns the command's first result there.
 static constexpr u32 PROBE_ARG_0 = 0x8206C06C, PROBE_ARG_1 = 0x8206C070;
 static constexpr u32 STATUS_DONE_COUNT = 0xF, STATUS_EXCEPTION = 1 << 8, STATUS_ASSERT = 1 << 10;
 static constexpr u32 DONE_CHECKS = 100, DONE_CHECK_MS = 10;
@@ -116,8 +116,10 @@ static u32 n9_register_number(const char *name)
 
 static struct {
     u32 cmd_done_cnt; // number of commands that the probe has completed, modulo 16
-    u32 di_cmd_num;   // rows of di_cmds that may be sent; 0 until n9_dump() has read cmd_done_cnt from the chip
-    bool silent;      // the probe did not answer, and gets no more commands until the next dump or single command
+    u32 di_cmd_num; // number of rows of di_cmds that may be sent; 0 until n9_dump() has read cmd_done_cnt from the chip
+    // True: the probe did not answer, and gets no more commands until the next n9_dump() or
+    // intern_debug_probe_cmd_call().
+    bool silent;
 } fdb;
 
 static bool wait_until_probe_is_done(VSMP_ADAPTER *pAd)
@@ -187,7 +189,7 @@ void fdb_enable(VSMP_ADAPTER *pAd)
 
 // --- dump of the N9 ---------------------------------------------------------------------------------------------
 
-// Prints registers and stack as a script for a debugger on another machine.
+// Prints the N9's registers and stack as a script for a debugger on another machine.
 static void dump_call_trace(VSMP_ADAPTER *pAd)
 {
     constexpr const char *names[] = {"R28", "R29", "R30", "R15", "R3", "R4", "R5",  "R6",  "R7",

@@ -1,4 +1,4 @@
-// Shows the state of the chip's two processors without the firmware command channel. This works also if the firmware
+// Shows the state of the chip's two processors without the firmware command channel. This works even if the firmware
 // hangs or has stopped at an assertion. The functions that dump a processor or use the debug probe sleep: only threads
 // may call them, and only one thread at a time.
 #pragma once
@@ -13,23 +13,25 @@ void n9_dump(VSMP_ADAPTER *, const char *text);
 void cr4_dump(VSMP_ADAPTER *);
 
 void fdb_enable(VSMP_ADAPTER *); // enables the N9's debug probe, and sets a breakpoint in the idle loop
-// Runs one command of the debug probe, and returns its result. Before the first n9_dump(), does nothing and returns 0.
-// code: DI_CMD::code. arg0 and arg1: hexadecimal numbers, or arg0 is the name of a register. An argument that the
-// command does not have is null.
+// Runs one command of the N9's debug probe, and returns the command's result. Before the first n9_dump(), does nothing
+// and returns 0. code: DI_CMD::code. arg0 and arg1 are hexadecimal numbers, but for a register command, arg0 is the
+// name of the register. Pass null for an argument that the command does not have.
 u32 intern_debug_probe_cmd_call(VSMP_ADAPTER *, u32 code, const char *arg0, const char *arg1);
-// keyword: "bt" prints the call trace, "help" the commands of the debugger.
+// Runs a command of the debugger itself. keyword: "bt" prints the N9's call trace, "help" prints the list of commands.
 void intern_cmd(VSMP_ADAPTER *, const char *keyword);
 
 // Reads or writes one word at any address of the processors, through a remap window. operation: FW_CR_*. Returns the
-// word that was read, else 0.
+// word that was read. Returns 0 after a write, or if the window can't reach the address.
 enum : u32 { FW_CR_READ = 0, FW_CR_WRITE = 1 };
 u32 HostAccessFwCr(VSMP_ADAPTER *, u32 address, u32 operation, u32 value);
 inline u32 read_cr(VSMP_ADAPTER *pAd, u32 address) { return HostAccessFwCr(pAd, address, FW_CR_READ, 0); }
 inline void write_cr(VSMP_ADAPTER *pAd, u32 address, u32 value) { HostAccessFwCr(pAd, address, FW_CR_WRITE, value); }
 
-// PdmaInfoDump() and PdmaCRDump() print registers of the chip's DMA engines, and the number of used descriptors in each
-// ring. The functions PdmaGet* and PdmaIs* calculate this number, and whether the ring is full, from the ring's size
-// and its CPU and DMA indexes.
+// PdmaInfoDump() and PdmaCRDump() print registers of the chip's DMA engines, and how many descriptors of each ring are
+// in use.
+//
+// The constexpr functions calculate this number, or whether a ring is full. max: the size of the ring. cpu and dma: the
+// ring's CPU index and DMA index.
 void PdmaInfoDump(VSMP_ADAPTER *);
 void PdmaCRDump(VSMP_ADAPTER *);
 constexpr s32 PdmaGetTxRingNum(s32 max, s32 cpu, s32 dma) { return cpu >= dma ? cpu - dma : max + cpu - dma; }

@@ -17,10 +17,10 @@ enum : u32 { // bits of the value that QlAsicGetFwSyncValue() returns
     SYNC_BOTH_RUN = 0x6,
     SYNC_MASK = 0x7,
 };
-static constexpr u32 POLLS = 1500; // number of polls, one per millisecond
+static constexpr u32 POLLS = 1500; // maximum number of polls, one per millisecond
 
-// Reads the sync value until its bits in `mask` equal `value`, at most `polls` times. Returns the last value read.
-// Stores the time of the wait in `waited_ms`.
+// Reads the sync value until its bits in `mask` equal `value`, but at most `polls` times. Returns the last value read.
+// Stores the duration of the wait in `waited_ms`.
 static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *waited_ms = nullptr)
 {
     u32 sync = QlAsicGetFwSyncValue(pAd), poll = 1;
@@ -116,8 +116,8 @@ struct FW_SECTION {
     std::span<const u8> data;
 };
 
-// The fields of CHIP_CAP and FirmwareChannel for one image (the ROM patch or the N9's firmware), and the log lines
-// about this image.
+// Names the fields of CHIP_CAP and FirmwareChannel for one image, and the log lines about this image. The image is the
+// ROM patch or the N9's firmware.
 struct IMAGE_PLACE {
     const u8 *CHIP_CAP::*image;
     u32 CHIP_CAP::*len;
@@ -138,8 +138,8 @@ static constexpr IMAGE_PLACE kN9{&CHIP_CAP::fw_image,
                                  "load fw image from /lib/firmware/%s",
                                  "%s(%d), cap->fw_len(%d)"};
 
-// Returns an image that is built into the module, or loads it from a file. Empty: there is no image. An image from a
-// file stays in memory until free_image_from_file().
+// Returns the image of the firmware or the ROM patch. The image is built into the module, or is loaded from a file.
+// Returns an empty span if there is no image. An image from a file stays in memory until free_image_from_file().
 static std::span<const u8> load_fw_or_patch_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
 {
     CHIP_CAP &cap = pAd->chipCap;
@@ -160,7 +160,7 @@ static std::span<const u8> load_fw_or_patch_image(VSMP_ADAPTER *pAd, const IMAGE
     return {};
 }
 
-// Frees an image that was loaded from a file. A built-in image stays for the next attempt.
+// Frees an image that was loaded from a file. An image that is built into the module stays for the next download.
 static int free_image_from_file(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
 {
     u8 *&loaded = pAd->*place.loaded;
@@ -179,8 +179,8 @@ static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
     return free_image_from_file(pAd, kRomPatch);
 }
 
-// After a reset of the DMA rings, the driver drops received buffers for a while. Ends this period, since the next
-// buffers contain answers of the ROM code.
+// Makes the driver accept received buffers again, since the next buffers contain answers of the ROM code. After a reset
+// of the DMA rings, the driver would otherwise drop the first buffers.
 static void stop_dropping_rx_buffers(VSMP_ADAPTER *pAd)
 {
     pAd->bPdmaReset = 0;
@@ -264,7 +264,7 @@ static int send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &
 
 static int release_patch_semaphore(VSMP_ADAPTER *pAd)
 {
-    ignore_failure(QlCmdPatchSemGet(pAd, 0)); // the result is in patch_sem_status
+    ignore_failure(QlCmdPatchSemGet(pAd, 0)); // patch_sem_status shows whether this succeeds
     const u8 answer = pAd->ctl.patch_sem_status;
     const bool released = answer == PATCH_SEM_RELEASED;
     LOG(LOG_FW, LOG_OFF,
@@ -325,8 +325,8 @@ struct FIRMWARE {
     FW_SECTION n9[N9_SECTIONS], cr4[1];
 };
 
-// Finds the sections of an image. They follow each other from the start of the image, and their trailers are at its
-// end. False: the image is too short for its sections.
+// Finds the sections of an image. The sections follow each other from the start of the image, and the trailers of all
+// sections are at the end of the image. Returns false if the image is too short for its sections.
 static bool split_image_sections(std::span<const u8> image, std::span<FW_SECTION> sections)
 {
     const std::size_t trailers = sections.size() * sizeof(FW_IMAGE_TRAILER);

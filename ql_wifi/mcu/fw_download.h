@@ -3,25 +3,28 @@
 
 #include "ql_wifi/records/fw_cmd.h"
 
-// NICLoadRomPatch() and NICLoadFirmware() return 0 or an error. After an error, a reset of the chip's processors may
-// help.
+// NICLoadRomPatch() and NICLoadFirmware() return 0 or an error. After an error, the caller can reset the chip's
+// processors and try again.
 int NICLoadRomPatch(VSMP_ADAPTER *);
 int NICLoadFirmware(VSMP_ADAPTER *);
 void NICEraseRomPatch(VSMP_ADAPTER *);
 void NICEraseFirmware(VSMP_ADAPTER *);
-void NICRestartFirmware(VSMP_ADAPTER *); // stops the firmware if it is running: the processors return to the ROM code
+// Stops the firmware if it is running, so that the processors run the ROM code again.
+void NICRestartFirmware(VSMP_ADAPTER *);
 
 void FwdlHookInit(VSMP_ADAPTER *); // sets the functions of CHIP_OPS for the download
 
 // --- commands of the download -----------------------------------------------------------------------------------
-// Most of these commands return an error also if the chip refuses them. There are three exceptions: QlCmdPatchSemGet()
-// only stores the answer, QlCmdRestartDLReq() only logs it, and QlCmdFwScatter() does not wait for an answer.
+// Most of these commands also return an error if the chip refuses them. These commands don't:
+// - QlCmdPatchSemGet() only stores the chip's answer.
+// - QlCmdRestartDLReq() only logs the chip's answer.
+// - QlCmdFwScatter() and QlCmdFwScatters() don't wait for an answer.
 [[nodiscard]] int QlCmdAddressLenReq(VSMP_ADAPTER *, u32 address, u32 length, u32 data_mode);
 [[nodiscard]] int QlCmdFwScatter(VSMP_ADAPTER *, std::span<const u8> data, u32 index);
-// Sends a section in as many packets as necessary.
+// Sends a section of the image in as many packets as necessary.
 [[nodiscard]] int QlCmdFwScatters(VSMP_ADAPTER *, std::span<const u8> data);
 [[nodiscard]] int QlCmdFwStartReq(VSMP_ADAPTER *, u32 override_option, u32 address);
-// Requests the patch semaphore (get: 1) or releases it (get: 0). The result is in ctl.patch_sem_status.
+// Requests the patch semaphore (get: 1) or releases it (get: 0). Stores the chip's answer in ctl.patch_sem_status.
 [[nodiscard]] int QlCmdPatchSemGet(VSMP_ADAPTER *, u32 get);
 [[nodiscard]] int QlCmdPatchFinishReq(VSMP_ADAPTER *);
 [[nodiscard]] int QlCmdRestartDLReq(VSMP_ADAPTER *);

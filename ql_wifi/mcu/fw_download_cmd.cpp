@@ -7,7 +7,7 @@
 #include <algorithm>
 
 static constexpr u8 ROM_FLAGS = CMD_FLAG_NEED_RSP | CMD_FLAG_RESERVED_02 | CMD_FLAG_NEED_WAIT | CMD_FLAG_NA;
-static constexpr u32 SCATTER_PACKET = 4096; // bytes of a download packet with its headers
+static constexpr u32 SCATTER_PACKET = 4096; // maximum length of a download packet in bytes, including its headers
 
 // --- answers, which consist of one status byte ------------------------------------------------------------------
 
@@ -132,7 +132,7 @@ int QlCmdFwStartReq(VSMP_ADAPTER *pAd, u32 override_option, u32 address)
 int QlCmdPatchSemGet(VSMP_ADAPTER *pAd, u32 get)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = CmdPatchSemRsp, .cmd = CMD_ID_PATCH_SEM_CONTROL, .log = LOG_OFF};
-    pAd->ctl.patch_sem_status = PATCH_SEM_GET_FAIL; // this value remains if no answer comes
+    pAd->ctl.patch_sem_status = PATCH_SEM_GET_FAIL; // patch_sem_status keeps this value if no answer comes
     return send_cmd(pAd, __func__, op, le32(get));
 }
 

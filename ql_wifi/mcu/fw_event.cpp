@@ -94,16 +94,16 @@ static const ExtCmdResult *parse_generic_result(const FW_EVENT &event)
     return is_one ? wire_record_at<ExtCmdResult>(event.payload) : nullptr;
 }
 
-// True: the firmware refused a read: it sent the generic result in place of the value. The length can't tell the two
-// apart, since a value may be as long as the result.
+// True: the firmware refused a read, and sent the generic result in place of the value. The length of the reply can't
+// show this, since a value may be as long as the generic result.
 static bool is_refused_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 {
     return attr.rsp_buf && !attr.wants_generic_result && parse_generic_result(event);
 }
 
-// Stores the status from an EVENT_ID_CMD_RESULT; the command's reply handler does not run. A command of the firmware
-// download (CMD_FLAG_NA) receives the status in its reply buffer, as from other replies of the ROM code. For any other
-// command, the status becomes the command's result. A command that reads a value stays unanswered.
+// Handles the reply EVENT_ID_CMD_RESULT, which contains only a status; the command's reply handler does not run. If the
+// command has CMD_FLAG_NA, like those of the firmware download, copies the status to the sender's reply buffer. For any
+// other command, stores the status as the command's result. If such a command reads a value, it stays unanswered.
 static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);
@@ -118,8 +118,8 @@ static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 
 static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
-    // A command that expects no payload counts as answered by any event. The branches for short replies below may
-    // change this.
+    // A command that expects no payload counts as answered by any event. Only for EVENT_ID_CMD_RESULT and for replies
+    // of the ROM code, the branches below decide this again.
     msg->answered = msg->attr.expect_size == 0;
     if (const ExtCmdResult *result = parse_generic_result(event))
         msg->result = result->status;
@@ -135,11 +135,11 @@ static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// True: the event answers this command, which waits with the event's sequence number. False in two cases:
+// True: the event answers the command `waiting`, which has the event's sequence number. False in two cases:
 // - The command already has its answer. For example, the firmware has sent a value, and now confirms the command.
 // - The event is the late result of an earlier command that has timed out. There are only 15 sequence numbers, so a
-//   later command may wait with the same one. Only the generic result names its command, so only there this can be
-//   checked.
+//   later command may wait with the same number. This is noticed only for the generic result, since no other reply
+//   names its command.
 static bool is_reply_to_command(const FW_EVENT &event, const CMD_MSG &waiting)
 {
     const ExtCmdResult *result = parse_generic_result(event);
@@ -159,7 +159,7 @@ static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
 }
 
 // Passes a reply to the command that waits for it, and wakes the command's sender. The sender then removes the message
-// from the list. If no command waits for the reply, drops it.
+// from the list ackq. If no command waits for the reply, drops the reply.
 static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     CMD_MSG *msg = find_waiting_cmd(pAd->ctl, event);
@@ -234,7 +234,7 @@ static FW_EVENT parse_event_header(std::span<const u8> event)
     const u8 eid = byte(offsetof(FW_RXD, eid));
     return {.eid = eid,
             .seq = byte(offsetof(FW_RXD, seq_num)),
-            .ext_eid = byte(offsetof(FW_RXD, ext_eid)), // after a short header, this byte is already payload
+            .ext_eid = byte(offsetof(FW_RXD, ext_eid)), // an event with a short header has payload in this byte
             .s2d_index = byte(offsetof(FW_RXD, s2d_index)),
             .payload = event.subspan(event_header_len(eid))};
 }
@@ -258,8 +258,8 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
         LOG(LOG_FW, LOG_ERROR, "%s: an event's length does not fit its buffer", "DuvozQLRxProcessEvent");
         return;
     }
-    // The handlers read a copy of the event with a zero byte behind it, which ends texts. If there is no memory for the
-    // copy, a text event is dropped, and any other event is read from the receive buffer.
+    // The handlers read a copy of the event. A zero byte behind the copy ends the text of a text event. If there is no
+    // memory for the copy, a text event is dropped, and any other event is read from the receive buffer.
     const u32 length = u32(received.size());
     CMD_MSG *copy = DuvozAllocCmdMsg(pAd, length + 1);
     DuvozAppendCmdMsg(copy, received.data(), length);

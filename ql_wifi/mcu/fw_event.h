@@ -6,12 +6,13 @@
 #include "ql_wifi/records/fw_cmd.h"
 
 struct FW_RXD {
-    le16 length; // bytes of header and payload
+    le16 length; // length of header and payload in bytes
     le16 pkt_type;
     u8 eid; // EVENT_ID_*
     u8 seq_num;
-    u8 reserved6[2]; // replies of the ROM code and EVENT_ID_CMD_RESULT have a short header, which ends here
-    u8 ext_eid;      // EXT_EVENT_ID_*
+    // The header of some events ends after these two bytes: replies of the ROM code, and EVENT_ID_CMD_RESULT.
+    u8 reserved6[2];
+    u8 ext_eid; // EXT_EVENT_ID_*
     u8 reserved9[2];
     u8 s2d_index; // sender of the event: 0 for the N9, 2 for the CR4
 };
@@ -26,20 +27,21 @@ struct FW_EVENT { // a parsed event
 // writes files must be queued with VSEnqueueInternalCmd().
 struct FW_EVENT_ROW {
     u8 ext_eid;
-    u16 min_len; // least bytes of payload; a shorter event is dropped before it reaches the handler
+    u16 min_len; // minimum length of the payload in bytes; a shorter event is dropped before it reaches the handler
     void (*handler)(VSMP_ADAPTER *, const FW_EVENT &);
 };
 
-// Handles a received event; CHIP_OPS::RxEventHandler points here. data: the event's FW_RXD, within the packet.
+// Handles a received event. CHIP_OPS::RxEventHandler points to this function. data: the event's FW_RXD, within the
+// packet.
 void DuvozQLRxEventHandler(VSMP_ADAPTER *, const u8 *data, NDIS_PACKET *);
 
 // Logs the status that the firmware reports for a command. event_id: EVENT_ID_CMD_RESULT or EVENT_ID_EXT_EVENT, whose
 // payloads differ.
 void GenericEventHandler(u8 event_id, std::span<const u8> payload);
 
-// True: the sender accepts a reply of this length. An extended event may have exactly the expected length. A longer
-// reply, or an event of another kind, is accepted only with CMD_FLAG_RSP_LEN_GE or FW_ANY_LENGTH. If expect_size is 0,
-// no length is accepted.
+// True: the length of a reply is as the command's sender expects. An extended event may have exactly the expected
+// length. A longer reply, or an event of another kind, is accepted only with CMD_FLAG_RSP_LEN_GE or FW_ANY_LENGTH. If
+// expect_size is 0, no length is accepted.
 constexpr bool is_expected_reply_len(u8 eid, u32 length, const CMD_MSG_ATTR &attr)
 {
     const bool any = attr.expect_size == FW_ANY_LENGTH;

@@ -53,7 +53,8 @@ static void ExtEventFwLog2HostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     LOG(LOG_FW, LOG_OFF, text, net_dev_name_for_log(pAd), text_of(event));
 }
 
-// Prints the text that the firmware sends after an assertion: at most the first 130 lines since the driver was loaded.
+// Prints the text that the firmware sends after an assertion. Prints only the first 130 of these events since the
+// driver was loaded.
 static void handle_text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
 {
     constexpr u32 LINES_MAX = 130;
@@ -99,16 +100,17 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         pAd->Thermal.CurrentTemp, reason);
     if (reason == RADIO_OFF) {
         pAd->Thermal.RadioOff = 1;
-        ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd)); // may fail: the firmware has already switched the radio off
+        // This request may fail: the firmware has already switched the radio off.
+        ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd));
         LOG(LOG_FW, LOG_OFF, "Radio Off due to too high temperature. ");
     }
     if (reason == RECALIBRATION)
         LOG(LOG_FW, LOG_OFF, "======== Thermal Re-Calibration due to Temperature Diff ===== ");
 }
 
-// During a throughput burst, one BSS sends without RTS: the BSS that received the last private command. After the
-// burst, the RTS thresholds of this BSS apply again. If the request to restore them is refused, the next burst event
-// repeats the request. Until then, no other BSS sends without RTS.
+// Switches RTS off for one BSS during a throughput burst: the BSS that received the last private command. The next
+// burst event restores the RTS thresholds of this BSS. If the request to restore them can't be queued, the burst event
+// after that repeats the request. Until then, no other BSS sends without RTS.
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];
@@ -129,8 +131,8 @@ static void handle_radar_detection(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 }
 static void handle_cac_end(VSMP_ADAPTER *pAd, const FW_EVENT &event) { DfsCacEndHandle(pAd, event.payload[0]); }
 
-// Stores the CSA count that the firmware reports for an interface. During a channel switch on 5 GHz, also ends the
-// driver's own countdown, since the firmware has counted down in the beacons.
+// Stores the CSA count that the firmware reports for an interface. If the 5 GHz band is switching channels, also ends
+// the driver's own countdown, since the firmware has already counted down in the beacons.
 static void handle_csa_countdown(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     WDEV *wdev = WdevSearchByOmacIdx(pAd, event.payload[0]);
@@ -175,7 +177,7 @@ static void ExtEventGBand256QamProbeResule(VSMP_ADAPTER *pAd, const FW_EVENT &ev
     }
 }
 
-struct BssQueues { // number of waiting packets of each access category
+struct BssQueues { // number of waiting packets in the queue of each access category
     le32 bk, be, vi, vo;
 };
 WIRE_SIZE(BssQueues, 16);
@@ -217,8 +219,8 @@ static constexpr CAL_INFO kTxDc{"P_TXDC_CAL_INFO", CMDTHREAD_PRECAL_TXDC, RlmCal
 static constexpr CAL_INFO kRxFi{"P_RXFI_CAL_INFO", CMDTHREAD_PRECAL_RXFI, RlmCalCacheRxFiInfo, "%s: not to flash "};
 static constexpr CAL_INFO kRxFd{"P_RXFD_CAL_INFO", CMDTHREAD_PRECAL_RXFD, RlmCalCacheRxFdInfo};
 
-// Passes results of a factory run to the command thread, which collects them and stores them at the end of the run. All
-// other results are kept only in the calibration cache.
+// Handles a calibration result. A result of a factory run goes to the command thread, which collects the results and
+// stores them at the end of the run. Any other result is kept only in the calibration cache.
 template <const CAL_INFO &Info>
 static void handle_calibration_result(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {

@@ -20,18 +20,20 @@
 
 struct PreCalItem {
     u8 header;
-    u16 block; // bytes for each channel group
+    u16 block; // length in bytes of the results for one channel group
 };
-static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 96}, {8, 1344}}; // index: PRE_CAL_*
+// The index of a row is PRE_CAL_*.
+static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 96}, {8, 1344}};
 
 struct PreCalHead {
     u8 reserved0[2];
-    le16 groups; // bit n is set if channel group n has results
-    u8 group;    // channel group of the results; only PRE_CAL_RXFD events have this field
+    le16 groups; // bit n is set if the firmware has results for channel group n
+    u8 group;    // channel group of this event's results; only PRE_CAL_RXFD events have this field
 };
 
 // Returns which blocks of the payload are stored: bit n for block n. Each block contains the results of one channel
-// group. A run stores at most nine groups if PreCalGroupMask is PRE_CAL_ALL_GROUPS, else at most six.
+// group. A PRE_CAL_RXFD event has only block 0. For each kind of result, a run stores at most nine groups if
+// PreCalGroupMask is PRE_CAL_ALL_GROUPS, else at most six.
 static u32 cal_blocks_to_store(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
 {
     const u32 limit = pAd->PreCalGroupMask == PRE_CAL_ALL_GROUPS ? CAL_GROUP_NUM : 6;
@@ -56,7 +58,7 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
     if (!head || payload.size() < form.header + blocks * form.block)
         return false;
 
-    if (pAd->PreCalWriteOffset == 0) // a new run begins: an earlier run that broke off may have left its count
+    if (pAd->PreCalWriteOffset == 0) // a new run begins: if the previous run was not completed, its count is still here
         pAd->PreCalRxFdCount = 0;
     const u32 keep = form.header ? cal_blocks_to_store(pAd, item, *head) : 0;
     const u32 data_len = form.header + u32(__builtin_popcount(keep)) * form.block;
@@ -79,10 +81,9 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
     return true;
 }
 
-// Stores the results of a run, and then sets the flag for stored results in the EEPROM image. If the EEPROM image is in
-// a file, writes the results to the calibration file, and sets the flag only if this succeeds. If the image is in
-// flash, sets the flag without storing the results: flash_bin_write() only logs that the board's own tool writes the
-// flash.
+// Stores the results of a run, and then sets the flag E2P_CAL_PRECAL in the EEPROM image. If the EEPROM image is in a
+// file, writes the results to the calibration file, and sets the flag only if this succeeds. If the image is in flash,
+// sets the flag without storing the results: flash_bin_write() only logs that the board's own tool writes the flash.
 static void store_pre_cal_results(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)
@@ -152,7 +153,7 @@ const CMD_HDLR_ROW event_payload_commands[] = {
 
 // --- beamforming reports ----------------------------------------------------------------------------------------
 
-enum : u8 { // first byte of a beamforming report: the kind of its record
+enum : u8 { // kinds of beamforming reports; the first byte of a report is its kind
     BF_TAG = 16,
     BF_DATA = 17,
     BF_PN = 18,
@@ -161,8 +162,8 @@ enum : u8 { // first byte of a beamforming report: the kind of its record
     BF_PHASES = 21,
 };
 
-// Returns the length of the record that follows the 8-byte head of a beamforming report, or 0 for an unknown kind.
-// pn_bw: BW_*, for BF_PN.
+// Returns the length of the record that follows the first 8 bytes of a beamforming report, or 0 for an unknown kind.
+// pn_bw: the channel width (BW_*), used only for BF_PN.
 static u32 bf_record_len(u8 kind, u8 pn_bw)
 {
     constexpr u16 lengths[] = {28, 20, 20, 768, sizeof(TXBF_STAREC), 42};

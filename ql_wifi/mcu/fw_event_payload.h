@@ -1,5 +1,5 @@
-// Handlers of firmware events with large payloads. Calibration results of a factory run and captured samples are
-// handled in the internal command thread, reports on beamforming and transmit power directly in the bottom half.
+// Handlers of firmware events with large payloads. The internal command thread handles captured samples and the
+// calibration results of a factory run. The bottom half handles reports on beamforming and transmit power.
 #pragma once
 
 #include "ql_wifi/mcu/fw_event.h"
@@ -9,6 +9,6 @@ extern const CMD_HDLR_ROW event_payload_commands[];
 extern const std::span<const FW_EVENT_ROW> fw_event_payload_rows;
 
 // Appends one result of a factory calibration run to the earlier results of the run. item: PRE_CAL_*. After the last
-// result, writes all of them to the calibration file, if the EEPROM image is in a file. In flash mode, the driver does
-// not store them. Always returns 1.
+// result (PRE_CAL_RXFI), writes the results of the run to the calibration file, if the EEPROM image is in a file. If
+// the image is in flash, the results are not stored. Always returns 1.
 int ExtEventPreCalStoreProc(VSMP_ADAPTER *, u32 item, std::span<const u8> payload);

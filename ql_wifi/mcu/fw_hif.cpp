@@ -14,7 +14,7 @@
 
 // --- headers of a command ---------------------------------------------------------------------------------------
 
-struct CMD_TXD { // the hardware descriptor; a command uses only its first two words
+struct CMD_TXD { // the hardware descriptor in front of a command, which uses only the first two words
     le32 word0, word1, reserved[6];
 };
 WIRE_SIZE(CMD_TXD, 32);
@@ -65,8 +65,8 @@ void DuvozQLFillCmdHeader(CMD_MSG *msg, NDIS_PACKET *pkt)
 
 // --- DMA rings --------------------------------------------------------------------------------------------------
 
-// Appends a packet to the ring. From then on the packet belongs to the ring, which frees it after the DMA engine has
-// read it.
+// Appends a packet to the ring. From then on the packet belongs to the ring: the driver frees the packet after the DMA
+// engine has read it.
 static void append_packet_to_ring(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
 {
     RING_CELL &cell = ring.Cell[ring.TxCpuIdx];
@@ -97,7 +97,8 @@ static int put_command_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring,
 
     append_packet_to_ring(ring, pkt, pa);
     msg->net_pkt = nullptr;
-    // The message must be on its list before the register write below starts the DMA: the answer may come at once.
+    // The message must be on its list before the register write below starts the DMA, since the answer may come
+    // immediately.
     if (msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT) {
         VSMP_GetCurrentSystemTime(&msg->send_time);
         DuvozQueueTailCmdMsg(&ctl.ackq, msg, CMD_MSG_WAIT_ACK_KICKED);

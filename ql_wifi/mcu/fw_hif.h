@@ -1,15 +1,15 @@
-// Puts firmware commands on the DMA rings of this host interface: the headers in front of a command, its ring, and the
-// functions that CHIP_OPS calls.
+// Sends firmware commands to the chip through the DMA rings: adds the headers of a command, puts the command on a ring,
+// and sets the functions of CHIP_OPS for firmware commands.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
 
-// Firmware header of a command. It follows the hardware descriptor.
+// Firmware header of a command. In the packet, this header follows the hardware descriptor.
 struct FW_TXD {
     le16 length; // bytes from this field to the end of the command
     le16 pq_id;
     u8 cid, pkt_type;
-    u8 set_query; // 0 query, 1 set, 3 neither
+    u8 set_query; // 0: the command reads, 1: the command sets something, 3: the command has CMD_FLAG_NA
     u8 seq;
     u8 reserved8;
     u8 ext_cid;
@@ -19,17 +19,18 @@ struct FW_TXD {
 };
 WIRE_SIZE(FW_TXD, 32);
 
-// Sets the functions of CHIP_OPS for firmware download and commands. mcu_kind: MCU_KIND_*. Called once for each
-// adapter.
+// Sets the functions of CHIP_OPS for firmware download and commands. Called once for each adapter. mcu_kind:
+// MCU_KIND_*. Does nothing without MCU_KIND_DOWNLOAD.
 void ChipOpsMCUHook(VSMP_ADAPTER *, u32 mcu_kind);
 int MCUSysExit(VSMP_ADAPTER *);
 
 void DuvozQLFillCmdHeader(CMD_MSG *, NDIS_PACKET *);
 
-// DuvozQLPciKickOutCmdMsg() and DuvozQLPciKickOutCmdMsgFwDlRing() put a command on a ring. They return 0 if the packet
-// is on the ring: the message is then on ackq or tx_doneq. They return 1 if the message still belongs to the caller.
-int DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *, CMD_MSG *);         // uses the command ring
-int DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *, CMD_MSG *); // uses the download ring
+// DuvozQLPciKickOutCmdMsg() and DuvozQLPciKickOutCmdMsgFwDlRing() put a command on a DMA ring. They return 0 on
+// success: the message is then on the list ackq or tx_doneq. They return 1 if they failed: the message then still
+// belongs to the caller.
+int DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *, CMD_MSG *);         // uses the ring for commands
+int DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *, CMD_MSG *); // uses the ring for the firmware download
 
 void DuvozQLPciFwInit(VSMP_ADAPTER *); // enables DMA and interrupts; after this call, commands can be sent
 void DuvozQLPciFwExit(VSMP_ADAPTER *);

@@ -18,7 +18,7 @@ FwOpenWatch::FwOpenWatch(VSMP_ADAPTER *pAd) : open(pAd->FwOpen)
 FwOpenWatch::~FwOpenWatch()
 {
     if (--open.Depth == 0)
-        open.IsSilent = FALSE; // allows commands again: interfaces that were already up continue to send them
+        open.IsSilent = FALSE; // allows commands again: network interfaces that were already up continue to send them
 }
 
 // --- failed commands --------------------------------------------------------------------------------------------
@@ -35,7 +35,8 @@ void fw_open_record_cmd_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool do
     });
     if (done && known != end)
         *known = open.FailedCmds[--open.FailedCmdNum];
-    // If the list is full, the command can be left out: a full list fails the open all the same.
+    // If the list is full, the command is not recorded. The open fails anyway, unless all 32 commands on the list
+    // succeed later.
     else if (!done && known == end && open.FailedCmdNum < FW_FAILED_CMD_NUM)
         open.FailedCmds[open.FailedCmdNum++] = command;
 }
@@ -51,7 +52,7 @@ bool fw_open_succeeded(VSMP_ADAPTER *pAd)
 
 // --- does the firmware answer? ----------------------------------------------------------------------------------
 
-// Sends a request for the temperature. False: the request was sent, but no answer came.
+// Sends a request for the chip's temperature. Returns false if the request was sent, but no answer came.
 static bool probe_firmware(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR,

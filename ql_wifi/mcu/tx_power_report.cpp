@@ -4,18 +4,18 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-enum : u8 { SHOW_INFO = 0, COMP_TABLE = 1, EPA_INFO = 2 }; // first byte of a report: its kind
+enum : u8 { SHOW_INFO = 0, COMP_TABLE = 1, EPA_INFO = 2 }; // kinds of reports; the first byte of a report is its kind
 
 // --- the report that is printed ---------------------------------------------------------------------------------
 
-struct TxPowerState { // arrays of two contain the values of band 0 and band 1
+struct TxPowerState { // in arrays of two elements, the index is the band
     u8 kind, epa_2g, epa_5g, reserved3;
     u8 sku_on[2];
     struct Limits {
         u8 rate[TX_POWER_COMP_NUM], streams[4], reserved53[2];
     } sku[2];
     u8 percent_on[2], power_drop[2];
-    // backoff_now contains the values in the chip's registers.
+    // backoff_now contains the values that are now in the chip's registers.
     u8 backoff_on[2], backoff_with[2][10], backoff_without[2][10], backoff_now[2][10];
     u8 bound_on, bound, bound_now;
     u8 thermal_on, thermal, reserved187;

@@ -1,5 +1,5 @@
-// Handles the firmware's reports on transmit power: prints the power settings, and stores the compensation table and
-// the flag for external power amplifiers.
+// Handles the firmware's reports on transmit power. There are three kinds of reports. The power settings are printed.
+// The table of power offsets and the flag for external power amplifiers are stored.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
