@@ -48,7 +48,7 @@ void VSMPMoveMemory(void *dest, const void *src, u32 len);
 // Returns 0 if the areas are equal, 1 if a is greater, 2 if a is smaller.
 u32 VSMPCompareMemory(const void *a, const void *b, u32 len);
 
-// Allocates a zeroed record. Null: no memory.
+// Allocates a zeroed record. Returns null if there is no memory.
 template <class T>
 T *os_alloc_zeroed(VSMP_ADAPTER *pAd)
 {

@@ -265,7 +265,8 @@ int VsmpPhyNetDevExit(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     VsmpOSNetDevProtect(1);
     VsmpOSNetDevDetach(net_dev);
     VsmpOSNetDevProtect(0);
-    // frees the configuration of all interfaces. A device that was still up needed it until it was closed above
+    // frees the configuration of all interfaces. This comes last, because a device that is still up needs its
+    // configuration until VsmpOSNetDevDetach() has closed it
     wpf_exit(pAd);
     return TRUE;
 }
