@@ -83,7 +83,8 @@ int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *pAd, const u8 *vht_cap_info)
 }
 
 // --- association of a station ---------------------------------------------------------------------------------------
-// Returns the number of antennas with which a station is sounded: at most as many as the station supports.
+// Returns the number of antennas for sounding a station: at most as many as the station supports. The driver only
+// stores this number, and never uses it.
 static u8 sounding_streams(const VSMP_ADAPTER *pAd, const ASSOC_REQ_INFO *info, u8 antennas)
 {
     const u32 cap = info->HtCapLen ? read_capability_word(info->HtCap + offsetof(HT_CAPABILITY, TxBFCap)) : 0;
