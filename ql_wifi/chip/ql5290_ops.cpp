@@ -72,7 +72,7 @@ int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
 constexpr u32 BUFFER_MODE_START = 0x34; // offset in the EEPROM image at which the part for the firmware begins
 
 constexpr u16 EEPROM_ANTENNA = 0x34;
-constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // word with the path counts of both bands in its high byte
+constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // offset of a word whose high byte contains the path counts of both bands
 constexpr u8 RF_IC_TYPE_QL5290 = 25;
 
 constexpr u32 HEART_BEAT_ROUNDS = 250; // number of 100 ms ticks between two checks

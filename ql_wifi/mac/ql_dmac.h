@@ -118,7 +118,8 @@ struct MGMT_TX_INFO {
     u8 type, sub_type;
     u8 psm_by_sw;
     u8 omac_idx, wmm_set;
-    u8 tmr_req;     // 1: as initiator of timing measurements, the chip also measures a frame without ACK. Never set
+    // 1: as initiator of timing measurements, the chip also measures a frame without ACK. No code sets this field
+    u8 tmr_req;
     u8 bcn_offload; // 1: the frame is a template that the firmware sends
     u8 auto_rate;   // 1: the rate of the station table is used
 };
@@ -172,8 +173,9 @@ void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *, const TX_BLK *);
 
 void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
 
-// Initializes the MAC each time the card is brought up.
-int ql_nic_asic_init(VSMP_ADAPTER *); // returns 0, or 1 if the card is gone or the firmware refuses a setting
+// Initializes the MAC each time the card is brought up. Returns 0, or 1 if the card is gone, or if the firmware refuses
+// the list of frames that it must not translate to 802.3.
+int ql_nic_asic_init(VSMP_ADAPTER *);
 void ql_chip_info_show(VSMP_ADAPTER *);
 // does nothing, because QlAsicSwitchChannel() sets the primary channel
 inline int ql_mac_set_ctrlch(VSMP_ADAPTER *, u8) { return 0; }

@@ -382,7 +382,7 @@ int Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *pAd, char *text)
 
 int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
 {
-    return parse_bytes_and_run<8>(text, [pAd](const u8 *b) { // the text has column and row of four memory blocks
+    return parse_bytes_and_run<8>(text, [pAd](const u8 *b) { // text: column and row of each memory block
         const u8 columns[] = {b[0], b[2], b[4], b[6]}, rows[] = {b[1], b[3], b[5], b[7]};
         TxBfProfileTag_Mem(&pAd->rPfmuTag1, columns, rows);
         return true;

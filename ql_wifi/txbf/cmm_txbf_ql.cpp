@@ -339,10 +339,9 @@ bool is_mu_capable(VSMP_ADAPTER *pAd, u8 wcid)
 // --- switching beamforming on and off -------------------------------------------------------------------------------
 void ql_AsicClientBfCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
+    // No code sets ApClientClusterEn yet. If the command fails, the client link keeps a beamforming profile of its own.
     if (pAd->ApClientClusterEn == 1)
-        ignore_failure(
-            // If this fails, each link keeps a profile of its own.
-            AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx));
+        ignore_failure(AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx));
 }
 
 int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx)

@@ -15,7 +15,7 @@ struct PacketControlBlock {
     u8 apcli_idx;   // only in management frames: index of the repeater client that sends the frame, or 255
     u8 tx_type;     // TX_BMC_FRAME: a group-addressed management frame. No code sets this value yet
     u8 kind;        // PKT_KIND_*
-    u8 is_mgmt;     // 1: a management frame, with space for its descriptor in front
+    u8 is_mgmt;     // 1: management frame. Its packet has space for the descriptor in front of the frame
     u8 clear_frame; // 1: the frame is sent unencrypted
     u8 more_data, eosp;
     u8 ether_type[2]; // EtherType, low byte first
