@@ -37,8 +37,9 @@ struct CMD_STAREC_BF_T { // the station's TXBF_STAREC, as an element of the comm
 WIRE_SIZE(CMD_STAREC_BF_T, 36);
 int StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // always returns 0
 
-// Handles the commands "ETxBfEnCond" and "ITxBfEn" for one interface: switches beamforming on or off for all its
-// stations. Switches it on only if the interface supports beamforming. FALSE: a command could not be sent.
+// Switches beamforming on or off for all stations of one interface: the commands "ETxBfEnCond" and "ITxBfEn" call this
+// function for each interface. With either command, "on" means explicit beamforming and MU-MIMO, and has an effect only
+// if the interface supports beamforming. Returns FALSE if a command could not be sent.
 int AsicTxBfEnCondProc(VSMP_ADAPTER *, const TXBF_CAP_CFG &);
 
 void StaRecBfRead(VSMP_ADAPTER *, const u8 *record); // stores and prints the record that the firmware reports
