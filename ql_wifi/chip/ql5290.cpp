@@ -77,8 +77,8 @@ constexpr CHIP_CAP kCapabilities{
     .tx_first_buf_max = 72,
 };
 
-// The hooks for EEPROM access and for the firmware download, and most hooks for firmware commands, are set later. Other
-// hooks that are not listed here stay null.
+// Some hooks are missing here because other files set them later: those for EEPROM access, for the firmware download,
+// and most hooks for firmware commands. All other missing hooks stay null.
 constexpr CHIP_OPS kChipOps{
     .AsicRfInit = ql5290_rf_init,
     .AsicBbpInit = QL5290BBPInit,

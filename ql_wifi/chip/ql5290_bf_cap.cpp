@@ -25,8 +25,8 @@ void ql5290_setETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *cfg)
     const u32 paths = cfg->RxPathNum;
     u32 cap = *field;
     set_cap_bits(&cap, 2, 1, 0);                                 // can't send staggered sounding frames
-    set_cap_bits(&cap, 3, 1, cfg->ETxBfEnCond != BF_BEAMFORMER); // can receive NDPs, unless only a beamformer
-    // can send NDPs, unless only a beamformee
+    set_cap_bits(&cap, 3, 1, cfg->ETxBfEnCond != BF_BEAMFORMER); // can receive NDPs; 0 for BF_BEAMFORMER
+    // can send NDPs; 0 for BF_BEAMFORMEE, and with a single path
     set_cap_bits(&cap, 4, 1, cfg->ETxBfEnCond != BF_BEAMFORMEE && paths >= 2);
     set_cap_bits(&cap, 9, 1, 0);          // can't apply non-compressed steering
     set_cap_bits(&cap, 10, 1, 1);         // can apply compressed steering
@@ -35,7 +35,7 @@ void ql5290_setETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *cfg)
     set_cap_bits(&cap, 17, 2, 3);         // supports groups of 1, 2 and 4 subcarriers
     set_cap_bits(&cap, 21, 2, 0);         // non-compressed steering: 1 beamformer antenna
     set_cap_bits(&cap, 23, 2, 3);         // compressed steering: 4 beamformer antennas
-    set_cap_bits(&cap, 27, 2, paths - 1); // streams for channel estimation, less 1
+    set_cap_bits(&cap, 27, 2, paths - 1); // streams for channel estimation, minus 1
     *field = cap;
 }
 
@@ -56,7 +56,7 @@ void ql5290_setVHTETxBFCap(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG *cfg)
     set_cap_bits(&cap, 11, 1, beamformer);
     set_cap_bits(&cap, 12, 1, beamformee);
     set_cap_bits(&cap, 13, 3, beamformee ? sts : 0);
-    set_cap_bits(&cap, 16, 3, paths - 1); // number of sounding dimensions, less 1
+    set_cap_bits(&cap, 16, 3, paths - 1); // number of sounding dimensions, minus 1
 
     const u32 mu = pAd->CommonCfg.MUTxRxEnable; // MU-MIMO; bit 0: beamformer, bit 1: beamformee
     if (mu <= 3) {

@@ -3,5 +3,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-void ql5290_setETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *);    // fills pHtTxBFCap for RxPathNum paths
-void ql5290_setVHTETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *); // changes pVhtCapInfo, for TxPathNum paths
+// sets the beamforming bits of pHtTxBFCap, for RxPathNum receive paths
+void ql5290_setETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *);
+// sets the beamforming bits of pVhtCapInfo, for TxPathNum transmit paths
+void ql5290_setVHTETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *);

@@ -1,4 +1,4 @@
-// The number of BSSs that the chip supports, and the MAC address of each BSS.
+// Sets how many BSSs the chip supports, and determines the MAC address of each BSS.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

@@ -7,11 +7,12 @@
 
 void ql5290_apply_cal_data(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
 
-// Restore the DCOC and the DPD result of one 80 MHz segment of a 160 or 80+80 MHz channel. is_secondary: 1 for the
-// secondary segment. For a channel of up to 80 MHz, segment_centre and is_secondary are 0.
+// ql5290_apply_dcoc restores the DCOC result and ql5290_apply_dpd the DPD result of a channel. For a 160 or 80+80 MHz
+// channel, each call restores the result of one 80 MHz segment. is_secondary: 1 for the secondary segment. For narrower
+// channels, segment_centre and is_secondary are 0.
 void ql5290_apply_dcoc(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre, u8 is_secondary);
 void ql5290_apply_dpd(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre, u8 is_secondary);
-// Returns 1 if the centre of a 5 GHz channel is unusual, so that no DPD result can be stored for the channel.
+// Returns 1 if a 5 GHz channel has an unusual centre frequency, for which no DPD result can be stored.
 int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre);
 
 // Finds the centre channels of the primary and the secondary 80 MHz segment of a 160 MHz channel. If "centre" is not

@@ -23,8 +23,8 @@ constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
     {12, 6, 12, 2, 8, 12, 0, 6, 9, 12},
 };
 
-// Sends the command up to three times, but not again after the second refusal. A missing answer is not counted as a
-// refusal, since the chip may have switched.
+// Sends the command for a channel switch up to three times, but not again after the second refusal. A missing answer
+// doesn't count as a refusal, since the chip may have switched.
 int send_channel_switch_with_retries(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
     constexpr u32 attempts = 3, refusals_max = 2;

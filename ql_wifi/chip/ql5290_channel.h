@@ -5,6 +5,6 @@
 #include "ql_wifi/records/adapter.h"
 
 void QlAsicSwitchChannel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
-// Sends the power limits of beamformed frames; on = 0: no limits.
+// Sends the channel's power limits for beamformed frames to the firmware. on = 0 removes the limits.
 int send_bf_backoff(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 on);
 int ql5290_switch_channel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG); // returns 0 if the firmware confirmed the switch

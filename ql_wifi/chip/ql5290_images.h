@@ -8,8 +8,8 @@
 
 extern const std::span<const u8> ql5290_rom_patch, ql5290_rom_patch_e1, ql5290_fw_n9, ql5290_fw_n9_e1, ql5290_fw_cr4;
 
-// Address and name of a variable of the N9. A dump after a system error prints all variables of symbol_map, which ends
-// with an empty entry.
+// Address and name of a variable of the N9. A dump of the N9's state prints the values of all variables in symbol_map.
+// The last entry of symbol_map is empty.
 struct FwSymbol {
     const char *address; // hexadecimal address in the data memory of the N9
     const char *name;

@@ -72,10 +72,10 @@ int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
 constexpr u32 BUFFER_MODE_START = 0x34; // offset in the EEPROM image at which the part for the firmware begins
 
 constexpr u16 EEPROM_ANTENNA = 0x34;
-constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // word with the path counts of both bands in its high byte
+constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // offset of a word whose high byte contains the path counts of both bands
 constexpr u8 RF_IC_TYPE_QL5290 = 25;
 
-constexpr u32 HEART_BEAT_ROUNDS = 250; // ticks of 100 ms between two checks
+constexpr u32 HEART_BEAT_ROUNDS = 250; // number of 100 ms ticks between two checks
 constexpr u32 REG_N9_HEART_BEAT = 0xC2EC;
 constexpr u32 CR4_HEART_BEAT = 0x82000200; // address on the chip's internal bus
 
@@ -330,8 +330,9 @@ int ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)
     return 0;
 }
 
-// Runs in the 100 ms tick, so it only reads registers. When a processor has stopped, the command thread prints the
-// firmware's logs, because printing them has to wait for the chip.
+// Checks every 25 s whether the heartbeat counters of both processors still change. A processor whose counter is
+// unchanged in two checks in a row has stopped. The command thread then prints the firmware's logs, because this has to
+// wait for the chip. The check itself only reads registers, because it runs in the 100 ms tick.
 void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
 {
     HEART_BEAT &beat = pAd->HeartBeat;

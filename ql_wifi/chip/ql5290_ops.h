@@ -9,7 +9,9 @@ const u8 *ql5290_get_default_bin_image(VSMP_ADAPTER *); // default EEPROM image 
 // Returns the path of the file with the card's EEPROM image, for E2P_BIN_MODE.
 const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *);
 void ql5290_use_built_in_firmware(VSMP_ADAPTER *); // selects the ROM patch and firmware for the chip's revision
-void ql5290_fw_prepare(VSMP_ADAPTER *);            // called at every open, before the firmware download
+// Selects the built-in firmware, and clears the driver's copies of settings that the chip has lost. Called at every
+// open, before the firmware download.
+void ql5290_fw_prepare(VSMP_ADAPTER *);
 
 // --- initialization --------------------------------------------------------------------------------------------
 int ql5290_init_mac_cr(VSMP_ADAPTER *);

@@ -68,7 +68,7 @@ struct Receiver {
     s32 jump;                  // threshold that the first increase sets, if "bound" is higher
     bool continues_after_jump; // true: the first increase may add 2 to "jump"
     u32 alarms, up, low;
-    s32 bound; // highest threshold, given by a fixed maximum and by the signal strength of the weakest station
+    s32 bound; // highest threshold: the lower of a fixed maximum and of the limit for the weakest station
 };
 
 s32 raised_cs_threshold(const Receiver &rx, s32 now)

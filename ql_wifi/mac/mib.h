@@ -24,5 +24,5 @@ int dump_dmac_mib_info(VSMP_ADAPTER *, const char *band); // band: "0", "1", or 
 
 // Prints the state of the packet switch engine (PSE), through which every frame passes.
 void dump_dmac_pse_info(VSMP_ADAPTER *);
-// Prints up to "num" linked frames, beginning with frame "fid".
+// Prints the descriptors of up to "num" linked frames in the PSE, beginning with frame "fid".
 void dump_dmac_pse_data(VSMP_ADAPTER *, u32 fid, u32 num);

@@ -78,7 +78,8 @@ void set_frame_type(Words &txd, u8 type, u8 sub_type)
 
 // --- management frames -----------------------------------------------------------------------------------
 
-// Returns the MCS of the frame. For a station in static SM power save, the MCS is limited to one spatial stream.
+// Returns the MCS for a management frame. For a station in static SM power save, the MCS is limited to one spatial
+// stream.
 u8 mcs_for_power_save(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate)
 {
     constexpr u8 mmps_static = 0;
@@ -173,6 +174,7 @@ void set_tx_status_bits(Words &txd, const TXS_CTL &ctl, u32 bit)
 }
 
 // Requests a TX status report if reports are switched on for the frame's packet ID, or for its station and frame type.
+// No code of the driver switches them on yet.
 void request_tx_status_if_registered(VSMP_ADAPTER *pAd, Words &txd, const TX_BLK *pTxBlk, u8 wcid)
 {
     const u8 pid = pTxBlk->txs_pid, type = pTxBlk->frame_type, subtype = pTxBlk->frame_subtype;

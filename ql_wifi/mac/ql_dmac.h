@@ -14,7 +14,7 @@ struct TMAC_TXD { // the short form has only 3 words; its third word has the lay
 WIRE_SIZE(TMAC_TXD, 32);
 constexpr u32 TXD_LEN = 32, TXD_SHORT_LEN = 12;
 
-// Returns the descriptor of a frame. The frame's buffer begins with room for it.
+// Returns the descriptor of a frame. The frame's buffer begins with space for the descriptor.
 inline TMAC_TXD *txd_at(u8 *room) { return reinterpret_cast<TMAC_TXD *>(room); }
 
 namespace txd {                             // fields of TMAC_TXD
@@ -70,7 +70,7 @@ constexpr HwField da_select{5, 0x00000800};
 constexpr HwField pwr_mgmt{5, 0x00002000};
 constexpr HwField pn_high{5, 0xFFFF0000};
 
-constexpr HwField bw{6, 0x00000007}; // BW_*; bit 2: this field is valid
+constexpr HwField bw{6, 0x00000007}; // bits 0 and 1: BW_*; bit 2: 1 if the width is valid
 constexpr HwField dyn_bw{6, 0x00000008};
 constexpr HwField ant_id{6, 0x0000FFF0};
 constexpr HwField tx_rate{6, 0x0FFF0000}; // 12-bit code of tx_rate_to_tmi_rate()
@@ -118,7 +118,8 @@ struct MGMT_TX_INFO {
     u8 type, sub_type;
     u8 psm_by_sw;
     u8 omac_idx, wmm_set;
-    u8 tmr_req;     // 1: the chip measures the frame's timing, if it is the initiator of timing measurements
+    // 1: as initiator of timing measurements, the chip also measures a frame without ACK. No code sets this field
+    u8 tmr_req;
     u8 bcn_offload; // 1: the frame is a template that the firmware sends
     u8 auto_rate;   // 1: the rate of the station table is used
 };
@@ -172,8 +173,9 @@ void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *, const TX_BLK *);
 
 void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
 
-// Initializes the MAC each time the card is brought up.
-int ql_nic_asic_init(VSMP_ADAPTER *); // returns 0, or 1 if the card is gone or the firmware refuses a setting
+// Initializes the MAC each time the card is brought up. Returns 0, or 1 if the card is gone, or if the firmware refuses
+// the list of frames that it must not translate to 802.3.
+int ql_nic_asic_init(VSMP_ADAPTER *);
 void ql_chip_info_show(VSMP_ADAPTER *);
-// no effect: QlAsicSwitchChannel() sets the primary channel
+// does nothing, because QlAsicSwitchChannel() sets the primary channel
 inline int ql_mac_set_ctrlch(VSMP_ADAPTER *, u8) { return 0; }

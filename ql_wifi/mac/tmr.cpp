@@ -91,7 +91,7 @@ int TmrCtrlInit(VSMP_ADAPTER *pAd, u8 role)
     return 0;
 }
 
-// Frees the control record. Bottom halves are disabled meanwhile, because they parse reports.
+// Frees the control record. Bottom halves are disabled meanwhile, because they read this record when a report arrives.
 void TmrCtrlExit(VSMP_ADAPTER *pAd)
 {
     if (!pAd->pTmrCtrlStruct)

@@ -32,7 +32,7 @@ struct Key {
             return false;
         return kind == TXS_PER_PKT ? entry.PktPID == pkt_pid : entry.PktType == type && entry.PktSubType == subtype;
     }
-    ListLink *list(VSMP_ADAPTER *pAd) const // null: there is no list for this frame type
+    ListLink *list(VSMP_ADAPTER *pAd) const // returns null if there is no list for this frame type
     {
         if (kind == TXS_PER_PKT)
             return &pAd->TxSTypePerPkt[pkt_pid % TXS_PID_LISTS];
@@ -131,7 +131,7 @@ int ExitTxSTypeTable(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-// Not supported: handlers can be registered only for frame types.
+// Does nothing, because handlers can be registered only for frame types.
 int AddTxSTypePerPkt(VSMP_ADAPTER *, u8, u8, TxsHandler) { return 0; }
 
 int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsHandler handler)

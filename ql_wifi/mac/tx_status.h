@@ -24,16 +24,17 @@ int RemoveTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format);
 
 // Select the frames for which the chip sends a report, and whether the firmware (to_mcu) or the host (to_host) gets it.
 // If wcid is 128 or more, the setting applies to all stations. Both functions return -1 if no handler is registered for
-// the frames.
+// the frames. No code of the driver calls these functions yet.
 int TxSTypeCtlPerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count);
 int TxSTypeCtlPerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 wcid, u8 format, u8 to_mcu, u8 to_host, u32 dump,
                          s32 dump_count);
 
-// Returns a packet ID for the descriptor of one frame, or TXS_PID_DEFAULT if all IDs are in use. The caller must have
-// disabled bottom halves.
+// Stores a record for one frame. Returns its packet ID for the frame's descriptor, or TXS_PID_DEFAULT if all IDs are in
+// use. The caller must have disabled bottom halves.
 u8 AddTxSStatus(VSMP_ADAPTER *, u8 kind, u8 pkt_pid, u8 type, u8 subtype, u16 tx_rate, u32 priv);
-TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *, u8 pid); // returns the record that AddTxSStatus made for this ID
+TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *, u8 pid); // releases the packet ID and returns its record; never called
 
-// Returns 0, or -1 if the report contains an error. The caller then logs the raw report.
+// Returns 0, or -1 if the report contains an error. In this case, the function logs the fields of the report, and the
+// caller logs its bytes.
 int ParseTxSPacket(VSMP_ADAPTER *, u8 pid, u8 format, const TXS_ENTRY *);
 void DumpTxSFormat(VSMP_ADAPTER *, u8 format, const TXS_ENTRY *);

@@ -106,7 +106,7 @@ int ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
         .wtbl_entry_size = WTBL_ENTRY_SIZE,
         .wtbl_entry_cnt = u8(pAd->chipCap.wtbl_entry_num),
     };
-    // If this fails, check_wdev_accepted_by_fw() reports it at the end of the card's open.
+    // A failure does no harm: each BSS adds an entry of its own for group frames when it starts.
     ignore_failure(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1, 1));
     return 1;
 }

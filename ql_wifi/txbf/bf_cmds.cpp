@@ -25,15 +25,16 @@ namespace {
 constexpr bool is_valid_wcid(u8 wlan_idx) { return wlan_idx < MAX_LEN_OF_MAC_TABLE; }
 
 template <u32 NUM, class Run>
-int parse_bytes_and_run(const char *text, Run run) // the text must contain exactly NUM bytes
+int parse_bytes_and_run(const char *text, Run run) // text: exactly NUM bytes, such as "0a:1f"
 {
     u8 bytes[NUM];
     const char *rest = text ? parse_colon_bytes(text, bytes) : nullptr;
     return rest && !*rest && run(bytes);
 }
 
-// Parses hexadecimal values of two to four digits: "0a:1ff:...". Words without a value become 0. Returns false if the
-// text has another format or more values than "words", or if its length is not exactly "length" characters.
+// Parses hexadecimal values of two to four digits: "0a:1ff:...". Elements of "words" for which the text has no value
+// become 0. Returns false if the text has another format or more values than "words" has elements, or if its length is
+// not exactly "length" characters.
 bool parse_hex_words(const char *text, u32 length, std::span<u16> words)
 {
     if (!text || std::strlen(text) != length)
@@ -138,8 +139,8 @@ int Set_ITxBfEn_Proc(VSMP_ADAPTER *pAd, char *text)
     return set_beamforming_of_all_stations(pAd, parse_number(text), &TXBF_CAP_CFG::ITxBfEn);
 }
 
-// Runs the ITxBfDivCal calibration while the MAC neither sends nor receives. FALSE: the MAC did not become idle, or the
-// chip has no such calibration.
+// Runs the ITxBfDivCal calibration of a chip while the MAC neither sends nor receives. Returns FALSE if the MAC does
+// not become idle, or if the chip has no such calibration. The QL5290 has none.
 int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr char waits[] = "%s:: Wait until MAC 0x1200 bit0 and BBP 0x2130 become 0\n";
@@ -303,7 +304,8 @@ int Set_DevInfoUpdate(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-// Announces sounding to a station. Text: "aa:bb:cc:dd:ee:ff-1". The number is only logged.
+// Sends a VHT NDP Announcement to a station. The text is the station's address and a number: "aa:bb:cc:dd:ee:ff-1". The
+// number is only logged.
 static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 address_len = 17;
@@ -380,7 +382,7 @@ int Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *pAd, char *text)
 
 int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
 {
-    return parse_bytes_and_run<8>(text, [pAd](const u8 *b) { // column and row of each of four memory blocks
+    return parse_bytes_and_run<8>(text, [pAd](const u8 *b) { // text: column and row of each memory block
         const u8 columns[] = {b[0], b[2], b[4], b[6]}, rows[] = {b[1], b[3], b[5], b[7]};
         TxBfProfileTag_Mem(&pAd->rPfmuTag1, columns, rows);
         return true;
@@ -402,7 +404,7 @@ int Set_TxBfProfileTag_SNR(VSMP_ADAPTER *pAd, char *text)
 }
 int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
 {
-    // two MCS thresholds for each number of streams from 1 to 3
+    // The text contains two MCS thresholds for each number of streams from 1 to 3.
     return parse_bytes_and_run<6>(text, [pAd](const u8 *b) {
         const u8 l[] = {b[0], b[2], b[4]}, s[] = {b[1], b[3], b[5]};
         TxBfProfileTag_McsThd(&pAd->rPfmuTag2, l, s);
@@ -424,7 +426,7 @@ int Set_TxBfProfileDataRead(VSMP_ADAPTER *pAd, char *text)
         text, [pAd](const u8 *b) { return TxBfProfileDataRead(pAd, b[0], b[1], u16(b[2] << 8 | b[3])); });
 }
 
-// Returns a record with these field values, in the order of FIELDS.
+// Builds a PFMU record from the values of its fields, in the order of FIELDS.
 template <const auto &FIELDS, class Record>
 static Record build_pfmu_record(std::span<const u16> values)
 {

@@ -1,4 +1,5 @@
-// Private commands that read and change the chip's beamforming settings. Test mode also calls the handlers below.
+// Private commands that read and change the chip's beamforming settings. Test mode calls most of the handlers below as
+// well.
 #pragma once
 
 struct VSMP_ADAPTER;

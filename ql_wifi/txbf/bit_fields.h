@@ -1,5 +1,5 @@
-// Reads and writes the bit fields of firmware records. The fields are packed from the lowest bit on, also across words.
-// A BIT_FIELDS lists their widths.
+// Reads and writes the bit fields of firmware records. The fields follow one another without gaps, from the lowest bit
+// on, and a field may span two words. A BIT_FIELDS contains the widths of all fields of a record.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -83,7 +83,8 @@ int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *pAd, const u8 *vht_cap_info)
 }
 
 // --- association of a station ---------------------------------------------------------------------------------------
-// Returns the number of antennas with which a station is sounded: at most as many as the station supports.
+// Returns the number of antennas for sounding a station: at most as many as the station supports. The driver only
+// stores this number, and never uses it.
 static u8 sounding_streams(const VSMP_ADAPTER *pAd, const ASSOC_REQ_INFO *info, u8 antennas)
 {
     const u32 cap = info->HtCapLen ? read_capability_word(info->HtCap + offsetof(HT_CAPABILITY, TxBFCap)) : 0;
@@ -338,10 +339,9 @@ bool is_mu_capable(VSMP_ADAPTER *pAd, u8 wcid)
 // --- switching beamforming on and off -------------------------------------------------------------------------------
 void ql_AsicClientBfCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
+    // No code sets ApClientClusterEn yet. If the command fails, the client link keeps a beamforming profile of its own.
     if (pAd->ApClientClusterEn == 1)
-        ignore_failure(
-            // If this fails, each link keeps a profile of its own.
-            AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx));
+        ignore_failure(AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx));
 }
 
 int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx)

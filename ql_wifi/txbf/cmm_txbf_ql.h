@@ -10,18 +10,20 @@ int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *, const u8 *ht_txbf_cap);
 int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *, const u8 *vht_cap_info);
 int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
 int ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
-void stop_beamforming_on_band(VSMP_ADAPTER *, u8 band); // called when the beamforming engine changes to the other radio
+// Ends beamforming for all stations of a band. Called when the beamforming engine is assigned to the other band.
+void stop_beamforming_on_band(VSMP_ADAPTER *, u8 band);
 void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // ql_WrapSetETxBFCap and ql_WrapSetVHTETxBFCap fill in the beamforming capabilities that the interface announces.
-// condition: CommonCfg.ETxBfEnCond, or another value of this kind, such as 0 for no beamforming.
+// condition: whether the interface announces itself as beamformer, as beamformee or as both, in the values of
+// CommonCfg.ETxBfEnCond. 0: it announces no beamforming.
 void ql_WrapSetETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *ht_txbf_cap);
 void ql_WrapSetVHTETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *vht_cap_info);
 
 // Starts or ends the periodic sounding of stations.
 int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx);
 
-struct CMD_STAREC_BF_T { // a TXBF_STAREC as an element of a station's record
+struct CMD_STAREC_BF_T { // the station's TXBF_STAREC, as an element of the command that updates a station record
     static constexpr u16 TAG = 4;
     TLV_HEADER header;
     le16 u2PfmuId;
@@ -35,8 +37,9 @@ struct CMD_STAREC_BF_T { // a TXBF_STAREC as an element of a station's record
 WIRE_SIZE(CMD_STAREC_BF_T, 36);
 int StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // always returns 0
 
-// Handles the commands "ETxBfEnCond" and "ITxBfEn" for one interface: switches beamforming on or off for all its
-// stations. Switches it on only if the interface supports beamforming. FALSE: a command could not be sent.
+// Switches beamforming on or off for all stations of one interface: the commands "ETxBfEnCond" and "ITxBfEn" call this
+// function for each interface. With either command, "on" means explicit beamforming and MU-MIMO, and has an effect only
+// if the interface supports beamforming. Returns FALSE if a command could not be sent.
 int AsicTxBfEnCondProc(VSMP_ADAPTER *, const TXBF_CAP_CFG &);
 
 void StaRecBfRead(VSMP_ADAPTER *, const u8 *record); // stores and prints the record that the firmware reports

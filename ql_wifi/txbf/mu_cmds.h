@@ -1,5 +1,5 @@
-// Private commands for MU-MIMO that pass their numbers on to the firmware. A table row describes the numbers in the
-// text, and their widths in the firmware command.
+// Private commands for MU-MIMO that pass their numbers on to the firmware. Each command has a table row, which
+// describes the numbers in the command's text and their widths in the firmware command.
 #pragma once
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -23,12 +23,14 @@ WIRE_SIZE(MD_SET_TRIGGER_MU_TX_FRAME, 32);
 // Ignores any further numbers in the text.
 bool parse_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex = 0);
 
-// Flag of a width: the text has no number for this field of the command. The field is 0 unless `adjust` sets it.
+// Flag in MU_NUMBERS::widths: the text has no number for this field of the firmware command. The field is 0 unless
+// `adjust` sets it.
 constexpr u8 MU_ZERO = 0x80;
 constexpr u32 MU_VALUE_NUM = 22;
 
 struct MU_NUMBERS {
-    // Width of each number in bits. The numbers are packed in the order of the text, from the lowest bit on.
+    // Width in bits of each field of the firmware command, in the order of the numbers in the text. The fields are
+    // packed from the lowest bit on. 0 marks the end of the list.
     u8 widths[MU_VALUE_NUM] = {};
     char separator = '_';
     u32 hex = 0;

@@ -69,7 +69,8 @@ static constexpr MU_FIELDS kTxCounters[] = {
     {16, 1, "c(n,4) tx succes count: %x"},
 };
 
-// MU_EVENT_ROW::raw: whether the reply's bytes are printed before or after its values
+// Values of MU_EVENT_ROW::raw: whether the bytes of a reply are also printed, before or behind its values.
+// COUNTED_BYTES_BEHIND: the number of bytes is printed, too.
 enum : u8 { NO_BYTES, BYTES_BEFORE, BYTES_BEHIND, COUNTED_BYTES_BEHIND };
 
 struct MU_EVENT_ROW {
@@ -143,8 +144,9 @@ static void show_mu_reply(const MU_EVENT_ROW &row, std::span<const u8> reply)
     PRINT("######## END ##########");
 }
 
-// Prints a reply, and copies its values for the sender of the query. The firmware may also reply with a status to a
-// query for other values: the status is printed, and the query has failed.
+// Prints the reply to a query, and copies the reply's values for the sender of the query. Returns false if the query
+// has failed. It has also failed if the firmware replies with a status instead of the requested values. This status is
+// printed.
 bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 {
     const auto *event = wire_record_at<le32>(reply);

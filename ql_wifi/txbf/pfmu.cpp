@@ -208,7 +208,7 @@ int TxBfProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const PFMU_PROFILE
 
 // --- a whole profile from a factory tool ----------------------------------------------------------------------------
 struct TOOL_SUBCARRIER {
-    u8 value[5][4]; // the index, then a value for each antenna; big-endian
+    u8 value[5][4]; // index of the subcarrier, then a value for each antenna; all big-endian
 };
 struct PFMU_SUBCARRIER {
     // difference: value of the last antenna minus that of each other antenna; 0 for missing antennas

@@ -40,7 +40,7 @@ int pqt_wifi_test_mu_group_set(VSMP_ADAPTER *, const MU_STRUCT_MU_GROUP *);
 enum : u32 { METRIC_TABLE_SU = 0, METRIC_TABLE_MU = 1 };
 constexpr u32 SU_METRIC_SIZE = 60, MU_METRIC_SIZE = 480;
 struct MU_METRIC_TABLE {
-    u32 type, length; // a table that is too short is filled up with zeros
+    u32 type, length; // length: number of bytes in "data". The rest of the chip's table is filled with zeros
     const u8 *data;
 };
 int pqt_wifi_test_mu_table_set(VSMP_ADAPTER *, const MU_METRIC_TABLE *);

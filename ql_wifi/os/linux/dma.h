@@ -21,8 +21,8 @@ void VsmpFreeDescBuf(kern::PciDev *, u32 length, void *va, u32 pa);
 void VSMP_AllocateFirstTxBuffer(kern::PciDev *, u32 index, u32 length, u8 cacheable, void **va, u32 *pa);
 void VSMP_FreeFirstTxBuffer(kern::PciDev *, u32 length, u8 cacheable, void *va, u32 pa);
 
-// Converts a direction code to kern::Dma. This code runs for each frame, so the function is constexpr: for a constant
-// direction, the compiler computes the result.
+// Converts a direction code to kern::Dma. An unknown code becomes kern::Dma::Both. The function is constexpr, because
+// it runs for each frame: for a constant direction, the compiler computes the result.
 constexpr kern::Dma dma_direction(u32 code)
 {
     switch (code) {
@@ -46,8 +46,9 @@ inline void linux_pci_unmap_single(kern::PciDev *dev, u32 pa, u32 length, u32 di
 }
 inline bool dma_mapping_error(u32 pa) { return kern::dma_mapping_error(pa); }
 
-// Receive buffers, which the chip fills. A buffer without a packet begins RX_FRAG_HEADROOM bytes after the start of its
-// page fragment. The driver can therefore build a packet around the fragment later.
+// Functions for receive buffers, into which the chip writes frames. VSMP_AllocateRxPacketBufferOnly allocates a page
+// fragment without a packet. The buffer begins RX_FRAG_HEADROOM bytes after the start of the fragment, so that the
+// driver can build a packet around the fragment later.
 constexpr u32 RX_FRAG_HEADROOM = 96;
 constexpr u32 rx_page_frag_size(u32 length)
 {

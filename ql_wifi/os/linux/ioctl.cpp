@@ -54,10 +54,11 @@ static_assert(sizeof ap_privtab == 312);
 struct REQUEST {
     VSMP_ADAPTER *pAd;
     NetDevice *net_dev;
-    iwreq_data &user;    // parameters of the ioctl, as the process sent them. Some handlers write their response here
-    IOCTL_REQ_DATA data; // address and length of the buffer in user memory; empty with IN_RECORD
-    u32 priv_flags;      // IOCTL_IF_TYPE_* of the device
-    u32 index;           // index of the BSS or client link that the request is for
+    iwreq_data &user; // parameters of the ioctl, as the process sent them. Some handlers write their response here
+    // address and length of the request's buffer in user memory; both are 0 for an ioctl with IN_RECORD
+    IOCTL_REQ_DATA data;
+    u32 priv_flags; // IOCTL_IF_TYPE_* of the device
+    u32 index;      // index of the BSS or client link that the request is for
 };
 
 static int call_ap_ioctl(REQUEST &r, u32 code, void *data, uptr extra = 0)
@@ -151,17 +152,17 @@ static int get_hardware_address(REQUEST &r)
 // --- table of all ioctls ---------------------------------------------------------------------------------------
 enum : u8 {
     IN_RECORD = 0x01,          // the request has no buffer: its response is stored in iwreq_data itself
-    NEEDS_NO_INTERFACE = 0x02, // the request is for no interface, and also works while the card is closed
+    NEEDS_NO_INTERFACE = 0x02, // the ioctl is for no interface in particular, and also works while the card is closed
     WHOLE_BUFFER = 0x04,       // the request fails unless its whole buffer is readable and writable
-    // The process needs CAP_NET_ADMIN. The kernel checks this only for private ioctls with an even number. The driver
-    // checks it here for two ioctls with odd numbers.
+    // The process needs CAP_NET_ADMIN. Of the private ioctls, the kernel checks this only for those with an even
+    // number. The driver checks it here for two ioctls with odd numbers.
     ADMIN = 0x08,
 };
 struct IOCTL_ROW {
     u16 number;
     u8 needs;
     int (*handle_ioctl)(REQUEST &);
-    u32 code = 0; // CMD_VSPRIV_IOCTL_* that handles the ioctl if handle_ioctl is null
+    u32 code = 0; // code with which VSMP_AP_IoctlHandle() is called if handle_ioctl is null: CMD_VSPRIV_IOCTL_*
     u16 room = 0; // size of the response buffer; 0: the length that the caller declared
 };
 static constexpr u16 WHOLE_RECORD = 0xFFFF; // the response is a record whose size the caller knows
@@ -223,7 +224,7 @@ static int to_errno(int status)
     }
 }
 
-// Finds the interface that the request is for. Returns 0 or an error code.
+// Finds the interface that the request is for, and stores its index in r.index. Returns 0 or an error code.
 static int resolve_ioctl_interface(REQUEST &r)
 {
     IOCTL_TARGET_QUERY query = {
@@ -277,7 +278,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
 
 // --- handlers of the wireless extensions -----------------------------------------------------------------------
 
-// Returns how many bytes the kernel copies at most from a handler's buffer to the caller.
+// Returns the maximum number of bytes that the kernel copies from a handler's buffer to the calling process.
 static u32 max_ioctl_reply_size(u16 cmd)
 {
     if (cmd == SIOCGIWRANGE)

@@ -67,7 +67,7 @@ inline int OS_CLEAR_BIT(u32 bit, u32 *words)
     return TRUE;
 }
 
-// Atomic access to flag words, which the interrupt handler changes as well.
+// The functions flags_* access flag words atomically, because the interrupt handler changes these words as well.
 inline void flags_set(u32 *word, u32 bits) { __atomic_fetch_or(word, bits, __ATOMIC_RELAXED); }
 inline void flags_clear(u32 *word, u32 bits) { __atomic_fetch_and(word, ~bits, __ATOMIC_RELAXED); }
 inline bool flags_any(const u32 *word, u32 bits) { return __atomic_load_n(word, __ATOMIC_RELAXED) & bits; }

@@ -24,7 +24,7 @@ enum : u32 { // log categories: bits of DebugCategory
     LOG_PROTO = 0x8000,
     LOG_POWER = 0x10000,
     LOG_TOKEN = 0x80000,
-    LOG_ANY = 0xFFFFFFFF, // printed if any category is on
+    LOG_ANY = 0xFFFFFFFF, // lines with this category are printed if any category is on
 };
 // Log levels. Lines with LOG_OFF are printed at every DebugLevel.
 enum : u32 { LOG_OFF = 0, LOG_ERROR = 1, LOG_WARN = 2, LOG_TRACE = 3, LOG_INFO = 4, LOG_LOUD = 6 };
@@ -64,7 +64,7 @@ class RepeatedLineFilter {
   private:
     const void *thread; // the thread whose log is limited, or null for no limit
     RepeatedLineFilter *outer;
-    // the newest filter. `outer` leads to the next older one, which may belong to another thread
+    // The newest filter of all threads. Its field `outer` points to the next older filter.
     static RepeatedLineFilter *all;
 };
 

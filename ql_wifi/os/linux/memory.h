@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 
 int os_alloc_mem(VSMP_ADAPTER *pAd, void **mem, u32 size);         // returns 0, or 1 and a null pointer
-int os_alloc_mem_suspend(VSMP_ADAPTER *pAd, void **mem, u32 size); // as os_alloc_mem, but may sleep
+int os_alloc_mem_suspend(VSMP_ADAPTER *pAd, void **mem, u32 size); // may sleep; returns 0, or 1 and a null pointer
 void os_free_mem(void *mem);
 void *VsmpOsVmalloc(u32 size);
 void VsmpOsVfree(void *mem);
@@ -41,14 +41,15 @@ inline void os_move_mem(void *dest, const void *src, u32 len) // the two areas m
 }
 // Returns a negative value, 0 or a positive value, as memcmp does.
 inline int os_cmp_mem(const void *a, const void *b, u32 len) { return len ? __builtin_memcmp(a, b, len) : 0; }
-inline int os_equal_mem(const void *a, const void *b, u32 len) { return os_cmp_mem(a, b, len) == 0; } // TRUE: equal
+// TRUE: both areas are equal
+inline int os_equal_mem(const void *a, const void *b, u32 len) { return os_cmp_mem(a, b, len) == 0; }
 
 void VSMPZeroMemory(void *buf, u32 len);
 void VSMPMoveMemory(void *dest, const void *src, u32 len);
 // Returns 0 if the areas are equal, 1 if a is greater, 2 if a is smaller.
 u32 VSMPCompareMemory(const void *a, const void *b, u32 len);
 
-// Allocates a zeroed record. Null: no memory.
+// Allocates a zeroed record. Returns null if there is no memory.
 template <class T>
 T *os_alloc_zeroed(VSMP_ADAPTER *pAd)
 {

@@ -265,7 +265,8 @@ int VsmpPhyNetDevExit(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     VsmpOSNetDevProtect(1);
     VsmpOSNetDevDetach(net_dev);
     VsmpOSNetDevProtect(0);
-    // frees the configuration of all interfaces. A device that was still up needed it until it was closed above
+    // frees the configuration of all interfaces. This comes last, because a device that is still up needs its
+    // configuration until VsmpOSNetDevDetach() has closed it
     wpf_exit(pAd);
     return TRUE;
 }
@@ -296,10 +297,9 @@ int MainVirtualIF_open(NetDevice *net_dev)
         pAd->ApCfg.MBSSID[0].wdev.allow_beacon = FALSE;
         return -1;
     }
-    if (check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev) !=
-        // The start of the chip includes this check. The check is needed here if another network device has started the
-        // chip.
-        STATUS_OK)
+    // The start of the chip includes this check. The check is repeated here, because another network device may have
+    // started the chip before.
+    if (check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev) != STATUS_OK)
         return close_after_failed_open(pAd, inf);
     if (!kern::module_get()) {
         LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module", __func__);

@@ -15,7 +15,7 @@ void VsmpOSNetDevClose(NetDevice *);
 void VsmpOSNetDevFree(NetDevice *);
 void VsmpOSNetDeviceRefPut(NetDevice *);
 int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
-using kern::queue_stop; // the network stack keeps its packets until queue_wake
+using kern::queue_stop; // stops the transmit queue of a device: the network stack keeps its packets until queue_wake
 using kern::queue_wake;
 int VsmpOSNetDevIsUp(const NetDevice *);
 // Returns the machine's next network device after the given one, or the first device for null. Returns null at the end

@@ -93,7 +93,7 @@ static NDIS_PACKET *copy_and_free_packet(NDIS_PACKET *pkt, u32 headroom, u32 tai
 
 NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *pkt)
 {
-    // The caller writes the MIC behind the frame: there must be room, and no other packet may share the bytes.
+    // The caller writes the MIC behind the frame. This needs free space there, and no other packet may share the bytes.
     if (!kern::packet_shared(pkt) && kern::packet_tailroom(pkt) >= TKIP_MIC_LEN)
         return pkt;
     return copy_and_free_packet(pkt, kern::packet_headroom(pkt), TKIP_MIC_LEN,
@@ -150,7 +150,7 @@ void wlan_802_11_to_802_3_packet(NetDevice *dev, u8, u16 vlan_vid, u16 vlan_prio
     VLAN_8023_Header_Copy(vlan_vid, vlan_priority, header_802_3, ETH_HEADER_LEN, header, tpid);
 }
 
-// Allocates an empty packet for a frame that the driver builds. Null: no memory.
+// Allocates an empty packet for a frame that the driver builds. Returns null if there is no memory.
 static NDIS_PACKET *frame_alloc(NetDevice *dev, u32 len)
 {
     NDIS_PACKET *pkt = kern::packet_alloc(len + IP_ALIGN);

@@ -15,8 +15,8 @@ struct PacketControlBlock {
     u8 apcli_idx;   // only in management frames: index of the repeater client that sends the frame, or 255
     u8 tx_type;     // TX_BMC_FRAME: a group-addressed management frame. No code sets this value yet
     u8 kind;        // PKT_KIND_*
-    u8 is_mgmt;     // 1: a management frame, with space for its descriptor in front
-    u8 clear_frame; // 1: sent unencrypted
+    u8 is_mgmt;     // 1: management frame. Its packet has space for the descriptor in front of the frame
+    u8 clear_frame; // 1: the frame is sent unencrypted
     u8 more_data, eosp;
     u8 ether_type[2]; // EtherType, low byte first
     u8 tx_class;      // 1: group frame; 2: ARP, DHCP or EAPOL frame to a single receiver
@@ -73,13 +73,15 @@ inline void VsmpOsPktInit(NDIS_PACKET *pkt, NetDevice *dev, u8 *data, u32 len)
 NetDevice *VsmpOsPktNetDevGet(NDIS_PACKET *);
 NDIS_PACKET *ClonePacket(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len);
 NDIS_PACKET *DuplicatePacket(NetDevice *, NDIS_PACKET *);
-// duplicate_pkt_with_TKIP_MIC and ExpandPacket return the given packet if it has enough room and shares its bytes with
-// no other packet. Otherwise they free the given packet, and return a copy, or null without memory.
+// Both functions return the given packet if no other packet shares its bytes and if it has enough room: 8 bytes behind
+// the data for duplicate_pkt_with_TKIP_MIC, "headroom" and "tailroom" for ExpandPacket. If the packet's data is in
+// several pieces, ExpandPacket ignores "tailroom". Otherwise both functions free the given packet, and return a copy,
+// or null if there is no memory.
 NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *);
 NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *, u32 headroom, u32 tailroom);
 
 // Returns the packet itself if no other packet shares its bytes and "tailroom" bytes are free behind them. Otherwise
-// returns a copy, or null without memory. The caller has to free the copy as well as the packet.
+// returns a copy, or null if there is no memory. The caller has to free the copy as well as the packet.
 NDIS_PACKET *copy_packet_if_not_writable(NDIS_PACKET *, u32 tailroom);
 
 u32 VLAN_8023_Header_Copy(u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len, u8 *dest, const u8 *tpid);

@@ -278,7 +278,7 @@ static const kern::PciDriver vs_pci_driver = {"ql_drv", vs_pci_ids, vs_pci_probe
 
 static int vs_pci_init_module()
 {
-    // frees the slots of cards that were removed while the module was loaded before
+    // empties the list, which may still contain the cards from the previous time that the module was loaded
     for (const void *&slot : adapt_list)
         slot = nullptr;
     g_AdapCount = 0;

@@ -10,10 +10,11 @@ void vs_pci_remove(kern::PciDev *);
 void VSMPInitPCIeDevice(PCIE_INIT_REQ *, VSMP_ADAPTER *);
 int ql_pci_chip_cfg(VSMP_ADAPTER *, u16 device_id); // returns 0 if the chip is usable, else 1
 
-// List of the cards, in the order of their probes. It has CARD_MAX slots. While the module is loaded, a removed card's
-// slot is not used again, so a fourth card is refused.
+// Adds a card to the list of cards, which has CARD_MAX slots. Returns 0, or 1 if no slot is free. A removed card's slot
+// becomes free only when the module is loaded again. A fourth card is therefore refused, even after the removal of
+// another one.
 int multi_inf_adapt_reg(VSMP_ADAPTER *);
-// Removes the card from the list. Its slot stays taken, so that no later card gets its number.
+// Removes the card from the list. Its slot stays taken, so that no later card gets the same index.
 void multi_inf_adapt_retire(const VSMP_ADAPTER *);
 u32 multi_inf_get_idx(const VSMP_ADAPTER *); // returns 0 to 2, or CARD_MAX if the card is not in the list
 constexpr u32 CARD_MAX = 3;

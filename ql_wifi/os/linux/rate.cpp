@@ -7,7 +7,7 @@
 
 // clang-format off
 const u32 VesnorRate[256] = {
-    // CCK with MCS 0 to 3, OFDM with 6 to 54 Mbit/s, and four values that are not used
+    // CCK with 1 to 11 Mbit/s, OFDM with 6 to 54 Mbit/s, and four unused values
     2, 4, 11, 22, 12, 18, 24, 36, 48, 72, 96, 108, 109, 110, 111, 112,
     // HT 20 MHz, MCS 0 to 23
     13, 26, 39, 52, 78, 104, 117, 130, 26, 52, 78, 104, 156, 208, 234, 260, 39, 78, 117, 156, 234, 312, 351, 390,
@@ -58,6 +58,7 @@ static u32 rate_index(u8 mode, u8 short_gi, u8 bw, u8 mcs)
         return 16 + 24 * bw + 48 * short_gi + mcs % 8;
     }
 
+    // first: index of the lowest rate in VesnorRate; short_gi: distance to the rates with short guard interval
     constexpr struct {
         u8 first, short_gi;
     } vht[] = {{112, 29}, {121, 29}, {131, 29}, {170, 10}}; // rows for 20, 40, 80 and 160 MHz

@@ -6,8 +6,8 @@
 
 #include "platform/kernel/memory.h"
 
-// Builds a packet around a fragment that was allocated for buffer_len bytes. The packet then owns the fragment. Null:
-// no memory, and the caller still owns the fragment.
+// Builds a packet around a fragment that was allocated for buffer_len bytes. The packet then owns the fragment. Returns
+// null if there is no memory. The caller then still owns the fragment.
 inline NDIS_PACKET *wrap_rx_page_frag(u8 *fragment, u32 buffer_len)
 {
     return kern::packet_wrap(fragment, rx_page_frag_size(buffer_len));

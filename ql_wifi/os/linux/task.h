@@ -6,9 +6,10 @@
 #include "platform/kernel/sched.h"
 
 int VsmpOSTaskInit(VSMP_OS_TASK *, const char *name, VSMP_ADAPTER *);
-// Returns 0, or 1 if no thread was started.
+// Starts a thread that calls body(argument). Returns 0, or 1 if no thread was started.
 int VsmpOSTaskAttach(VSMP_OS_TASK *, int (*body)(void *task), void *argument);
-// Sleeps until the next wake-up. FALSE: the thread must end.
+// Sleeps until the thread is woken or has to end. Returns at once if the thread was woken since the last call. Returns
+// FALSE if the thread has to end.
 int VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *, s32 *status);
 int VsmpOsTaskWakeUp(VSMP_OS_TASK *);
 void VsmpOsCmdUp(VSMP_OS_TASK *);

@@ -14,8 +14,8 @@ void VSMP_OS_Release_Timer(kern::Timer *);
 // Handler of a timer. Its first and third arguments are null.
 using TimerHandler = void (*)(void *, void *context, void *, void *timer);
 
-// Calls the handler, then re-arms a periodic timer. The callback of a timer is vsmp_timer_callback<MyHandler>, which
-// calls this function.
+// Calls the handler of a timer. Then arms the timer again if it is periodic and was not cancelled. The callback of a
+// timer is vsmp_timer_callback<MyHandler>, which calls this function.
 void run_timer_handler_and_rearm(uptr timer, TimerHandler);
 template <TimerHandler Handler>
 void vsmp_timer_callback(uptr timer)

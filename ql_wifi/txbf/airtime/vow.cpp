@@ -40,8 +40,8 @@ static u32 pack_station_settings(const VOW_STA_CFG &sta)
     return word;
 }
 
-// Returns the value that is sent for one setting. For an unknown subcmd, logs an error and returns 0, which is sent as
-// well.
+// Returns the value that vow_set_sta() sends to the firmware for one setting. For an unknown subcmd, logs an error and
+// returns 0, and vow_set_sta() sends this 0.
 static u32 encode_station_setting(const VOW_FEATURE_CFG &cfg, const VOW_STA_CFG &sta, u32 subcmd)
 {
     if (subcmd >= ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM && subcmd < ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + WMM_QUE_NUM)
@@ -184,8 +184,9 @@ int vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
-// Sends which WMM set or rule applies to an index (a BSS or an own MAC address). offset: position of the index in the
-// record. The choice is in the next byte.
+// Sends to the firmware how received frames are assigned to a WMM set. idx: a BSS or an own MAC address. choice: the
+// WMM set of this BSS, or the selection rule of this address. offset: position of idx in the record; choice is in the
+// next byte.
 static int send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
 {
     VOW_RX_AT_CTRL_T record{.field = 2, .sub_item = subcmd};
@@ -302,9 +303,9 @@ int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
 // --- start of the card ----------------------------------------------------------------------------------------------
 namespace {
 
-// Sends about 450 commands at the start, and waits for the answer to each. A command that fails is sent a second time,
-// because some of the commands set the limits of guest networks. After two commands without an answer, no others are
-// sent.
+// Sends the airtime settings at the start of the card, and waits for the answer to each command. These are about 450
+// commands if airtime control is on. A command that fails is sent a second time, because some commands set the limits
+// of guest networks. After two commands without an answer, no more commands are sent.
 class InitCommands {
   public:
     explicit InitCommands(VSMP_ADAPTER *adapter) : pAd(adapter), unanswered_max(unanswered() + 2) {}
@@ -313,7 +314,8 @@ class InitCommands {
     void send_while_answered(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
     {
         if (unanswered() < unanswered_max && send(pAd, Takes(args)...) != STATUS_OK && unanswered() < unanswered_max)
-            ignore_failure(send(pAd, Takes(args)...)); // if this fails, too, the chip uses its default setting
+            // if the second attempt fails as well, the firmware keeps its default setting
+            ignore_failure(send(pAd, Takes(args)...));
     }
 
   private:
@@ -461,5 +463,6 @@ void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
         const u32 time = slot * ((1u << exponent) + aifsn - 1) + sifs;
         pAd->vow_rx_time_cfg.wmm_backoff[edca->WmmSet][ac] = u16(std::min(time, 0xFFFFu));
     }
-    ignore_failure(vow_set_backoff_time(pAd, edca->WmmSet)); // if refused, only the estimated airtime is less exact
+    // if the firmware refuses the times, only its estimate of the airtime is less exact
+    ignore_failure(vow_set_backoff_time(pAd, edca->WmmSet));
 }

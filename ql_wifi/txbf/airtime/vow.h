@@ -38,8 +38,8 @@ enum : u32 { // subcmd of vow_set_group
     ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM = 0x20, // 0x20 to 0x2F, one for each group
     ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM = 0x30,
 };
-// Values of subcmd for the airtime of received frames. The first value belongs to cmd 1, the next three to cmd 2, and
-// the last two to cmd 3.
+// Values of subcmd in commands for the airtime of received frames. VOW_RX_AT_AIRTIME_EN belongs to cmd 1,
+// VOW_RX_AT_ED_OFFSET and VOW_RX_AT_BACKOFF_TIME to cmd 3, and the others to cmd 2.
 enum : u16 {
     VOW_RX_AT_AIRTIME_EN = 1,
     VOW_RX_AT_COUNTER_CLR = 1,
@@ -58,7 +58,7 @@ enum : u16 { // subcmd of vow_set_at_estimator* (VOW_AT_*) and of vow_set_bad_no
     VOW_BN_FALLBACK_TH = 3,
     VOW_BN_PER_TH = 4,
 };
-enum : u8 { // target of vow_set_backoff_time. 0 to 3 are the WMM sets
+enum : u8 { // target of vow_set_backoff_time. The values 0 to 3 stand for the WMM sets
     VOW_BACKOFF_REPEATER = 4,
     VOW_BACKOFF_OM = 5,
     VOW_BACKOFF_NON_QOS = 6,
@@ -78,27 +78,30 @@ enum : u8 { // target of vow_set_backoff_time. 0 to 3 are the WMM sets
 [[nodiscard]] int vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
 [[nodiscard]] int vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
 
-// Reads how long other networks (OBSS), or devices without Wi-Fi, have used the channel. False: the command has failed,
-// or there is no such counter.
+// Reads for how long other networks (VOW_RX_TIME_OBSS) or devices without Wi-Fi (VOW_RX_TIME_NON_WIFI) have used the
+// channel. Returns false if the command fails, or if "target" has another value.
 enum : u8 { VOW_RX_TIME_NON_WIFI = 1, VOW_RX_TIME_OBSS = 2 };
 bool vow_get_rx_time_counter(VSMP_ADAPTER *, u8 target, u8 band, u32 *time);
 
 // --- card, BSSs and stations -----------------------------------------------------------------------------------------
 void vow_init(VSMP_ADAPTER *);
 void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
-void vow_reset(VSMP_ADAPTER *); // called when the BSSs of a band stop, also for a restart
+// Switches the display of airtime counters off and clears its sums. While the card closes, also clears the WATF lists
+// if WATF is on. Called when the BSSs of a band stop, also for a restart.
+void vow_reset(VSMP_ADAPTER *);
 void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
 [[nodiscard]] int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
 u8 vow_group_of(const MAC_TABLE_ENTRY *);
-// Restores the first four quanta in the driver's settings: to those of the WATF levels, or without WATF to the
-// defaults. Sends no command.
+// Resets the first four quanta in the driver's settings: to the quanta of the WATF levels if WATF is on, otherwise to
+// the defaults. Sends no command.
 void vow_restore_quanta(VSMP_ADAPTER *);
 void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
-void vow_restart_ampdu_counts(VSMP_ADAPTER *);  // called when "vow_dvt_en" switches the display on
-void vow_display_info_periodic(VSMP_ADAPTER *); // called once a second
+// resets the display's counters of A-MPDUs when "vow_dvt_en" switches the display on
+void vow_restart_ampdu_counts(VSMP_ADAPTER *);
+void vow_display_info_periodic(VSMP_ADAPTER *); // prints airtime counters if "vow_dvt_en" is on; called once a second
 
 // --- weighted airtime fairness (WATF) --------------------------------------------------------------------------------
 int vow_watf_is_enabled(VSMP_ADAPTER *);
-// Stores the quantum of the WATF level whose list contains the address, or of level 0 if there is none, in the
-// station's settings. Does nothing if WATF is off. Sends no command.
+// Sets a station's quantum for all access categories in the driver's settings: the quantum of the WATF level whose list
+// contains the address, or that of level 0 if no list contains it. Does nothing if WATF is off. Sends no command.
 void set_vow_watf_sta_dwrr(VSMP_ADAPTER *, const u8 *addr, u8 wcid);

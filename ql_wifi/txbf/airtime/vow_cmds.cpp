@@ -21,7 +21,8 @@ using Numbers = const s32 *; // the numbers in the command's text
 // Exchanges a setting with the last number of the command, so that a second call restores the old value. Null: the
 // command stores nothing.
 using Store = void (*)(VSMP_ADAPTER *, s32 *);
-// Sends the setting to the firmware. Returns 0 if the firmware accepted it. Null: the command only stores the setting.
+// Sends the setting to the firmware, or writes it to the chip. Returns 0 on success. Null: the command only stores the
+// setting.
 using Send = int (*)(VSMP_ADAPTER *, Numbers);
 constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE, CATEGORY = WMM_QUE_NUM, SET = WMM_SET_NUM;
 constexpr u32 ANY = 0x80000000, WORD = 0x10000;
@@ -29,7 +30,9 @@ constexpr u32 ANY = 0x80000000, WORD = 0x10000;
 struct VOW_ROW {
     // Name of the handler: "set_" and the keyword. If the keyword differs from this, the field "keyword" contains it.
     const char *name;
-    u32 below[3]; // Each number must be below its limit in this list. 0: the text has no such number
+    // Limits of the numbers in the command's text. Each number must be lower than its limit. 0: the text has no such
+    // number
+    u32 below[3];
     Store store;
     Send send;
     const char *usage;
@@ -334,7 +337,7 @@ int store_and_send_vow_values(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char 
     if (row.send && row.send(pAd, n) != STATUS_OK && row.fails_on_refusal) {
         if (row.store)
             row.store(pAd, old);
-        if (std::strstr(row.failure, "%d")) // the text contains the station's index
+        if (std::strstr(row.failure, "%d")) // this text also prints the station's index
             LOG(LOG_ANY, LOG_ERROR, row.failure, row.name, n[0]);
         else
             LOG(LOG_ANY, LOG_ERROR, row.failure, row.name);

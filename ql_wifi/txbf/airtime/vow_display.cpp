@@ -88,7 +88,7 @@ void sum_and_show_tx_counts(VSMP_ADAPTER *pAd, u32 wcid)
                                     &sums.vow_tx_ok[wcid], &sums.vow_tx_fail[wcid]);
 }
 
-// Counters of bytes: one for each BSS or group, in consecutive registers.
+// Counters of transmitted and received bytes, one for each BSS, in consecutive registers.
 struct BYTE_COUNTERS {
     const char *line, *average_line;
     u32 tx_reg, rx_reg;

@@ -10,7 +10,7 @@
 #include "ql_wifi/txbf/airtime/vow_cmds.h"
 
 // --- lists of stations ----------------------------------------------------------------------------------------------
-static u8 *find_watf_entry(VOW_WATF_LIST &list, const u8 *addr) // null: the list doesn't contain the address
+static u8 *find_watf_entry(VOW_WATF_LIST &list, const u8 *addr) // returns null if the address is not in the list
 {
     for (u32 i = 0; i < list.vow_watf_num; i++)
         if (os_equal_mem(list.addr[i], addr, ADDR_LEN))
