@@ -56,8 +56,8 @@ static void ack_dma_stop_and_wait(VSMP_ADAPTER *pAd)
     ctl.SerTime[1] = read_tsf_us(pAd);
 }
 
-// True: the card is closing, which frees the rings. In low power, firmware commands are disabled as well, but the card
-// stays open.
+// True: the card is gone, or it is closing and frees its rings. In low power, firmware commands are disabled as well,
+// but the card stays open.
 static bool is_card_closing(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) ||

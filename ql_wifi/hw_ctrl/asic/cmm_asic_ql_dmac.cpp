@@ -26,7 +26,8 @@ void set_beacon_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 on)
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
 }
 
-// Sets the group's common enable bit while any member is enabled.
+// Sets the common enable bit of a group of offset registers if at least one BSS uses its offset, and otherwise clears
+// the bit. members: bit n is 1 if BSS n uses its offset.
 void update_mbss_offset_group_enable(VSMP_ADAPTER *pAd, u32 group_reg, u32 members)
 {
     reg_update(pAd, group_reg, OFFSET_GROUP_ENABLE, members ? OFFSET_GROUP_ENABLE : 0);

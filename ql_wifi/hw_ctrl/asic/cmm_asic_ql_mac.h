@@ -16,8 +16,9 @@ int QlAsicRxHeaderTaranBLCtl(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_typ
 
 // --- registers -----------------------------------------------------------------------------------------------------
 int QlAsicAutoFallbackInit(VSMP_ADAPTER *);
-void QlAsicSetBW(VSMP_ADAPTER *, int bw, u8 band);   // sets the channel width of PHY and MAC
-void ql_mac_set_bw(VSMP_ADAPTER *, int bw, u8 band); // sets the channel width of the MAC only
+// sets the MAC's channel width; the firmware sets the PHY's width with the channel
+void QlAsicSetBW(VSMP_ADAPTER *, int bw, u8 band);
+void ql_mac_set_bw(VSMP_ADAPTER *, int bw, u8 band); // like QlAsicSetBW(), without its log line
 int QlAsicRTSOnOff(VSMP_ADAPTER *, u8 band, u32 pkt_thld, u32 len_thld, u8 enable);
 int QlAsicSetRtsSignalTA(VSMP_ADAPTER *, u8 band, u8 enable);
 int QlAsicAMPDUEfficiencyAdjust(VSMP_ADAPTER *, u32 wmm_set, u8 value);

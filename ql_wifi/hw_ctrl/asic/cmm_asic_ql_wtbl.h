@@ -16,7 +16,7 @@ struct TX_CAP_INFO { // transmit options of a fixed rate
 int IsQlAsicWtblIndirectAccessIdle(VSMP_ADAPTER *); // returns 1 if the table is idle, or 0 after 100 busy reads
 int WtblWaitIdle(VSMP_ADAPTER *);                   // like the function above, with pauses of 50 us between the reads
 
-// refuses words 0 and 1, which contain the station's MAC address
+// Writes one word of a station table entry. Refuses words 0 and 1, which contain the station's MAC address.
 int QlAsicWtblDwWrite(VSMP_ADAPTER *, u32 entry_addr, u8 dw, u32 value);
 int wtbl_clear_counters(VSMP_ADAPTER *, u8 wcid, u32 entry_addr);
 int wtbl_dw3_clear_bit30(VSMP_ADAPTER *, u32 dw3_addr);
@@ -31,6 +31,6 @@ void QlAsicRcpiReset(VSMP_ADAPTER *, u8 wcid);
 u16 QlAsicGetTidSnByDriver(VSMP_ADAPTER *, u8 wcid, u8 tid);
 void QlAsicGetTxTscByDriver(VSMP_ADAPTER *, WDEV *, u8 tsc[6]); // reads the packet number of the interface's group key
 
-// Write a table entry without the firmware. Only test mode uses these functions.
+// These functions write a station table entry without the firmware. Only test mode uses them.
 void QlAsicUpdateRxWCIDTable(VSMP_ADAPTER *, WCID_TABLE_INFO);
 void QlAsicUpdateRxWCIDTableByDriver(VSMP_ADAPTER *, WCID_TABLE_INFO);

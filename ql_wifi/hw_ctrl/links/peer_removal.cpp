@@ -169,7 +169,8 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
     const auto may_resume =
-        // the record is stored here a moment before the peer's station entry becomes free
+        // A removal is stored shortly before the peer's station entry becomes free. Until then, the peer can't use its
+        // record again.
         [&](const PEER_REMOVAL &peer) {
             const bool has_left = pAd->MacTab.Content[peer.End.StaRec.WlanIdx].EntryType == ENTRY_TYPE_FREE;
             return is_same(peer) && has_left && !(peer.HasKey && wdev->SecConfig.PairwiseCipher & CIPHER_NONE);

@@ -1,7 +1,7 @@
 // Delayed removal of stations from the chip. When a station leaves a network, its entry in the driver's station table
-// is deleted at once. If the chip still has frames for the station, its record and key stay in the chip until the last
-// of these frames has been returned, or none for 5 s. Otherwise these frames would be sent unencrypted, and a sleeping
-// station would never receive its deauthentication.
+// is deleted at once. If the chip still has frames for the station, the chip keeps the station's record and key until
+// it has returned the last of these frames, or has returned none for 5 s. Otherwise these frames would be sent
+// unencrypted, and a sleeping station would never receive its deauthentication.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

@@ -36,8 +36,8 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *, WDEV *, u8 cli_idx);
 void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // sends the beamforming record again, after the station's receive width has changed
 void WifiSysUpdateBeamforming(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-// Returns 0 if the firmware accepted the parameters, or, without "waits", if the request is queued. Returns 3 if there
-// was no memory to send them.
+// Sends new rate parameters of a station to the firmware. With "waits", returns 0 if the firmware accepted them.
+// Without "waits", returns 0 if the request is queued. Returns 3 if there was no memory.
 [[nodiscard]] int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 u32 WifiSysGetBssInfoState(VSMP_ADAPTER *, u8 bss_idx); // BSS_INFO_STATE_*

@@ -9,7 +9,8 @@ struct WDEV;
 
 int HcCfgInit(VSMP_ADAPTER *); // returns 0, or -1 if there is no memory
 void HcCfgExit(VSMP_ADAPTER *);
-int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode); // releases all interfaces from their bands
+// sets up the bands with default channels, after all interfaces were released from them
+int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode);
 
 // returns 0, or 1 if the interface gets no band, for example because no band supports its PhyMode
 int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *);
