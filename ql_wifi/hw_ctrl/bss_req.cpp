@@ -200,7 +200,7 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
 
 int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *pAd)
 {
-    // ProtectRefused stays STATUS_OK if a command forces RTS, because nothing is sent then
+    // ProtectRefused stays STATUS_OK if a private command forces RTS, because nothing is sent then
     pAd->HwCtrl.ProtectRefused = STATUS_OK;
     const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
     return status == HWCTRL_STATUS_OK && HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused

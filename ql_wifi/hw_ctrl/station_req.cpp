@@ -149,7 +149,7 @@ int update_tx_totals(VSMP_ADAPTER *pAd)
     constexpr u8 all_stations = 0;
     TX_STATISTIC sent;
     os_zero_mem(&sent, sizeof sent);
-    if (!pAd->chipCap.fw_rate_adapt) // AsicTxCntUpdate() counts these frames
+    if (!pAd->chipCap.fw_rate_adapt) // the driver adapts the rates, and AsicTxCntUpdate() counts the frames
         return STATUS_OK;
     if (const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
         return status;

@@ -1,11 +1,10 @@
 // Switches the radio of a band on and off, and controls the chip's low-power mode. In this mode the firmware owns the
-// chip.
+// chip. Most of these functions sleep.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// These functions may sleep.
-// switches on the radio of the interface's band; returns 0 if the firmware accepted the command
+// Switches on the radio of the interface's band. Returns 0 if the firmware accepted the command.
 int QLRadioOn(VSMP_ADAPTER *, WDEV *);
 int QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);

@@ -209,7 +209,7 @@ static int ser_task(void *argument)
 int ser_init(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    pAd->SerCurStat = SER_STAT_IDLE; // the card may have closed during a recovery
+    pAd->SerCurStat = SER_STAT_IDLE; // the card may have closed before the last recovery ended
     ctl.SerEvent = 0;
     ctl.SerTaskState = SER_TASK_INIT;
     VsmpOSTaskInit(&ctl.SerTask, "ser_task", pAd);

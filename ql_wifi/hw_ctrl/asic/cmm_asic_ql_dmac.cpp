@@ -8,7 +8,7 @@
 namespace {
 
 constexpr u32 OFFSET_ENABLE = 0xC0000000;
-constexpr u32 OFFSET_GROUP_ENABLE = 1 << 29; // enables a group of offsets; only in the group's first register
+constexpr u32 OFFSET_GROUP_ENABLE = 1 << 29; // bit in the first register of a group of offsets; 1: the group is enabled
 constexpr u32 REG_MBSS_OFFSET = 0x242A0;     // register of BSS 1; the registers of the next BSSs follow
 constexpr u32 REG_MBSS_ENABLE = 0x21458;
 constexpr u32 MBSS_OFFSET_STEP = 0x1014, MBSS_OFFSET_MASK = 0xFFFFC;

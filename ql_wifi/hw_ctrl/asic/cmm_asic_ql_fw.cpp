@@ -175,7 +175,7 @@ int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
                                  : CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0, true);
     };
     const int status = send_with_one_retry(reset);
-    if (status != STATUS_OK) // the chip keeps the entry of the old station
+    if (status != STATUS_OK) // the chip still has the entry of the station that left
         LOG(LOG_HW, LOG_ERROR, "%s: wcid=%d stays in the chip", __func__, wcid);
     return status;
 }

@@ -11,7 +11,7 @@ int QlAsicSetWmmParam(VSMP_ADAPTER *, u8 wmm_set, u32 hw_ac, u32 type, u32 value
 u32 QlAsicGetWmmParam(VSMP_ADAPTER *, u32 hw_queue, u32 type); // returns the TXOP limit; "type" is ignored
 int QlAsicSetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 band);
 int QlAsicRxHeaderTransCtl(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
-// frames of this EtherType keep their 802.11 header while "enable" is set
+// While "enable" is 1, the chip doesn't translate the 802.11 headers of received frames with this EtherType.
 int QlAsicRxHeaderTaranBLCtl(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
 
 // --- registers -----------------------------------------------------------------------------------------------------

@@ -14,7 +14,7 @@ struct TX_CAP_INFO { // transmit options of a fixed rate
 };
 
 int IsQlAsicWtblIndirectAccessIdle(VSMP_ADAPTER *); // returns 1 if the table is idle, or 0 after 100 busy reads
-int WtblWaitIdle(VSMP_ADAPTER *);                   // like the function above, with pauses of 50 us between the reads
+int WtblWaitIdle(VSMP_ADAPTER *); // waits up to 5 ms until the table is idle; returns 1, or 0 if it is still busy
 
 // Writes one word of a station table entry. Refuses words 0 and 1, which contain the station's MAC address.
 int QlAsicWtblDwWrite(VSMP_ADAPTER *, u32 entry_addr, u8 dw, u32 value);
@@ -23,7 +23,7 @@ int wtbl_dw3_clear_bit30(VSMP_ADAPTER *, u32 dw3_addr);
 
 void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *, u8 wcid, const TX_CAP_INFO *, const u32 rates[RATE_TABLE_SIZE],
                                    u8 spatial_extension);
-// Reads the counters and clears them. Returns 0 if there is no such entry.
+// Reads four words with the TX counters of a station, and clears these counters. Returns 0 if the WCID has no entry.
 int WtblTxRateCounterGet(VSMP_ADAPTER *, u8 wcid, u32 words[4]);
 void QlAsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *); // leaves the result unchanged if the WCID is unknown
 void QlRssiGet(VSMP_ADAPTER *, u8 wcid, s8 rssi[4]);            // unit: dBm; -127: nothing received, or no such entry

@@ -6,7 +6,7 @@
 
 int ql_phy_probe(VSMP_ADAPTER *); // sets pAd->phy_op
 
-int NICInitBBP(VSMP_ADAPTER *); // returns 0, or 1 if the chip has no such operation
+int NICInitBBP(VSMP_ADAPTER *); // initialises the baseband; returns 0, or 1 if the chip has no operation for this
 void InitRFRegisters(VSMP_ADAPTER *);
 int bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
 

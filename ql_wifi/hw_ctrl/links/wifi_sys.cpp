@@ -34,7 +34,7 @@ static void apply_igmp_snooping_setting(VSMP_ADAPTER *pAd, WDEV *wdev, bool open
     const u8 typed = wdev->IgmpSnoopByCommand;
     wdev->IgmpSnoopEnable = typed ? typed == IGMP_SNOOP_ON : pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
     if (CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx) != STATUS_OK)
-        // after a refusal, all stations receive the multicast frames, not only the group members
+        // if the firmware refuses, all stations receive the multicast frames, not only the group members
         wdev->IgmpSnoopEnable = FALSE;
 }
 
@@ -73,7 +73,7 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    // waits for a restart of the band, because the interface would look refused during the restart
+    // waits until a restart of the band has ended, because the restart would look like a refusal by the firmware
     const RestartLock turn(pAd);
     const bool settled = HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;

@@ -15,7 +15,7 @@ void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // clears the records of 
 // --- interfaces --------------------------------------------------------------------------------------------------
 [[nodiscard]] int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // not 0: the request failed, or the interface is already up
 [[nodiscard]] int WifiSysClose(VSMP_ADAPTER *, WDEV *); // not 0: the request failed, or the interface is not up
-// Waits until all earlier requests are done, up to 30 s. Returns 0 if the firmware has accepted the interface's
+// Waits up to 30 s until all queued requests have ended. Returns 0 if the firmware has accepted the interface's
 // address, BSS and channel.
 [[nodiscard]] int check_wdev_accepted_by_fw(VSMP_ADAPTER *, const WDEV *);
 
