@@ -65,13 +65,14 @@ int HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
 }
 
-// Sends the BSS records of the client links on the band of the changed BSS, if the channel or width in them has
-// changed. For a BSS, the firmware takes both from the beacon, but a client link has no beacon.
+// Sends the BSS record of each client link on the band of the changed BSS, if the link's channel, width or group rates
+// have changed. For a BSS, the firmware reads channel and width from the beacon, but a client link has no beacon.
 static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
-            ignore_failure(send_bss_record_if_changed(pAd, &link.wdev)); // a refused record is sent again later
+            // retry_refused_beacon_updates() sends a refused record again
+            ignore_failure(send_bss_record_if_changed(pAd, &link.wdev));
 }
 
 void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)
@@ -98,10 +99,10 @@ int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is
                          BCN_OFFLOAD_REQ{wdev_idx, len, enable, is_tim, tim_pos, csa_pos});
 }
 
-// Copies the beacon or its TIM part for the firmware. Bottom halves are off, because the driver may rebuild the beacon
-// at any time. The beacon may also have changed since the request was queued. So the present length of the beacon and
-// the positions of its TIM and CSA elements replace those of the request. False: there is no template, or it is too
-// long.
+// Copies the beacon, or the TIM frame, into the command for the firmware. Bottom halves are off, because the driver may
+// rebuild the beacon at any time. The beacon may also have changed since the request was queued. So the command gets
+// the beacon's present length and the present positions of its TIM and CSA elements. False: there is no frame to copy,
+// or the frame is too long.
 static bool copy_beacon_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req,
                                  BCN_OFFLOAD *offload)
 {
@@ -140,8 +141,8 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
                         .csa_pos = u16(req.CsaPos),
                         .tim_pos = u16(req.TimPos),
                         .csa_count = req.IsTim ? u8(0) : wdev->bcn_buf.CsaCount};
-    // Without a complete template, nothing is sent, and the firmware continues with the old beacon. A command that
-    // stops the beacon needs no template.
+    // If the frame can't be copied, no command is sent, and the firmware continues with the old beacon. A command that
+    // stops the beacon needs no frame.
     if (!copy_beacon_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
@@ -186,7 +187,7 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         if (!wdev || !wdev->if_up_down_state)
             continue;
         const u32 modes = wdev->asked.ProtectModes | wdev->asked.ManualProtect;
-        if (modes & PROTECT_FORCE_RTS) // a command forces RTS: the protection of both bands stays as it is
+        if (modes & PROTECT_FORCE_RTS) // a private command forces RTS: the protection of both bands stays as it is
             return;
         add_protection_modes(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
@@ -199,7 +200,7 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
 
 int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *pAd)
 {
-    // ProtectRefused stays STATUS_OK if a command forces RTS, because nothing is sent then
+    // ProtectRefused stays STATUS_OK if a private command forces RTS, because nothing is sent then
     pAd->HwCtrl.ProtectRefused = STATUS_OK;
     const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
     return status == HWCTRL_STATUS_OK && HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused

@@ -356,7 +356,7 @@ int HwCtrlInit(VSMP_ADAPTER *pAd)
     reset_request_block(pAd->HwCtrl);
     const int status = start_request_thread(pAd);
     if (status == HWCTRL_STATUS_OK)
-        ser_init(pAd); // without the recovery thread, the chip can't recover from errors, but all else works
+        ser_init(pAd); // if the recovery thread doesn't start, the chip can't recover from errors, but all else works
     else
         HwCtrlExit(pAd);
     return status;

@@ -1,12 +1,12 @@
-// The thread that programs the chip. Firmware commands sleep, and most callers must not sleep. So they queue a request,
-// and this thread runs the requests one after the other.
+// Requests for the thread that programs the chip. Firmware commands sleep, and many callers must not sleep. Such a
+// caller queues a request, and the thread runs the requests one after the other.
 //
 // A request has a record, which the sender fills, and a row in a table, which names its handler:
 //
 //     struct RTS_THLD_REQ { WDEV *pWdev; u32 PktThld, LenThld; };
 //     int HW_SET_RTS_THLD(...) { return queue_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{...}); }
 //
-//     static void set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req) { AsicUpdateRtsThld(pAd, ...); }
+//     int set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req) { return AsicUpdateRtsThld(pAd, ...); }
 //     HWCTRL_TABLE_ROW rts_requests[] = {{HWCMD_ID_SET_RTS_THLD, on_record<set_rts_thld>}, {HWCMD_ID_END}};
 #pragma once
 
@@ -16,25 +16,27 @@
 
 #include <type_traits>
 
-int HwCtrlInit(VSMP_ADAPTER *); // returns 0, or 1 if there is no thread or no memory
+int HwCtrlInit(VSMP_ADAPTER *); // returns 0, or 1 if the thread did not start or there was no memory
 void HwCtrlExit(VSMP_ADAPTER *);
 
-// Queues a request with a copy of its data. Memory that belongs to the data is freed with the request, also if the
-// request fails. Only threads may wait, but not the thread that runs the requests. Returns:
+// Queues a request with a copy of its data. If the data points to allocated memory, the handler frees this memory. If
+// the handler never runs, the queue frees it. A caller that waits must be a thread, but not the thread that runs the
+// requests. Returns:
 // - HWCTRL_STATUS_OK: the request is queued. If the sender waits: the handler has run, with or without success.
 // - HWCTRL_STATUS_FAIL: the card is gone, the queue refused the request, its handler was never called, or the wait
 //   timed out. After a timeout the handler may still run.
 // - HWCTRL_STATUS_NO_RESOURCE: there was no memory.
 int HwCtrlEnqueueCmd(VSMP_ADAPTER *, HWCTRL_REQ_DESC);
-int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data); // doesn't wait; logs a failure
+// queues a request and doesn't wait for its handler; logs a failure
+int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data);
 template <class Record>
 int queue_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
     return HW_CTRL_BASIC_ENQ(pAd, type, id, sizeof record, &record);
 }
 
-// Queues a request and waits up to 2 s for its handler. Returns the handler's status (0: success), or the error of
-// HwCtrlEnqueueCmd(). For handlers that return a status.
+// Queues a request whose handler returns a status, and waits up to 2 s for this handler. Returns the handler's status
+// (0: success), or the error of HwCtrlEnqueueCmd().
 template <class Record>
 int send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
@@ -50,12 +52,13 @@ int send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &rec
     return status == HWCTRL_STATUS_OK ? answer : status;
 }
 
-// Makes the thread call the handler of each flag. A flag that is set twice before the thread runs is handled once.
+// Sets flags, for each of which the thread then calls a handler. Doesn't wait for the handlers. If a flag is set twice
+// before the thread runs, its handler is called once.
 int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
 
 // --- functions for handlers --------------------------------------------------------------------------------------
-// Copies the handler's result into the sender's buffer. Does nothing if the sender doesn't wait, or has stopped
-// waiting: then its buffer may be gone.
+// Copies the handler's result into the sender's buffer. Does nothing if the sender doesn't wait or has stopped waiting,
+// because the buffer may then be gone.
 void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
 
 int log_short_request(const HWCTRL_REQ *, u32 expected);

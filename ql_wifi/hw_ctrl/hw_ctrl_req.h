@@ -1,24 +1,28 @@
-// Functions that queue a request for the thread that programs the chip (hw_ctrl.h). They return HWCTRL_STATUS_*. Most
-// don't wait until the request has ended. The comments say which functions wait, and which don't use the queue.
+// Functions that queue a request for the thread that programs the chip (hw_ctrl.h). Most of them return
+// HWCTRL_STATUS_*, and don't wait until the request has ended. The comments say which functions wait, and which don't
+// use the queue.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 struct TX_STATISTIC;
 
-[[nodiscard]] int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *); // waits until all earlier requests have ended, up to 30 s
+// waits up to 30 s until all requests that are queued now have ended
+[[nodiscard]] int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *);
 
 // --- stations ----------------------------------------------------------------------------------------------------
-// Writes a new entry into the chip's station table. For a station or a root access point, waits up to 2 s until the
-// request has ended. An entry for group frames has is_group = 1 or WCID 128.
+// Queues a new entry for the chip's station table. For a station, a repeater client or a root access point, also waits
+// up to 2 s until the request has ended. An entry for group frames has is_group = 1 or WCID 128. With is_reset = 1, the
+// chip clears the old entry first.
 [[nodiscard]] int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *, u32 wcid, const u8 *addr, u8 is_group, u8 is_reset);
-[[nodiscard]] int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *, u32 wcid); // WCID_NONE: deletes all entries
+// deletes an entry of the chip's station table, or all entries if wcid is WCID_NONE
+[[nodiscard]] int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *, u32 wcid);
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *, u32 wcid, u8 on);
 [[nodiscard]] int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
 [[nodiscard]] int HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add,
                                 u32 session_type); // session_type: BA_SESSION_*
-// Requests a station's TX counters from the firmware and adds them to the driver's sums, because the firmware resets
-// its counters after each response. Sleeps. Doesn't use the queue.
+// Requests a station's TX counters from the firmware. The firmware resets its counters after each response, so this
+// function adds them to the driver's sums. Sleeps. Doesn't use the queue.
 [[nodiscard]] int query_and_add_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
 // Adds the TX counters of all stations to TxSuccessCount, TxFailCount, TxCurBwCount and TxOtherBwCount. Does nothing if
 // the driver adapts the rates, since AsicTxCntUpdate() then counts these frames. Sleeps. Doesn't use the queue.
@@ -31,18 +35,19 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_SLOTTIME(VSMP_ADAPTER *, u8 use_short, u8 channel, WDEV *);
 [[nodiscard]] int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 
-// These three functions wait: the first two up to 2 s, the last one up to 30 s. They return 0 if the firmware accepted
-// the setting, or if no command was necessary.
+// The functions whose names end in _AND_WAIT return 0 if the firmware accepted the setting, or if no command was
+// necessary. HW_UPDATE_PROTECTION_AND_WAIT() waits up to 30 s, the others up to 2 s.
 [[nodiscard]] int HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *, u32 wcid, u8 on);
-// sends the protection that each band's interfaces need now; sends nothing while a command forces RTS
+// sends the protection that the interfaces of each band need now; sends nothing while a private command forces RTS
 [[nodiscard]] int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *);
 
-// Type 1 limits the packets in the firmware's queues to PbcUpBound. Type 0 removes the limits. A null WDEV stands for
-// all interfaces, a null MAC_TABLE_ENTRY for all stations.
+// Changes how many packets the firmware's queues may hold. Type 1 sets the limits in PbcUpBound, and type 0 removes all
+// limits. A null WDEV stands for all interfaces, a null MAC_TABLE_ENTRY for all stations.
 [[nodiscard]] int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type);
 [[nodiscard]] int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason); // BCN_REASON_*
-// len, tim_pos and csa_pos count from the start of the TX descriptor, which is in front of the beacon.
+// Queues a beacon (or a TIM frame, if is_tim is 1) for the firmware. If "enable" is 0, stops the beacon. len, tim_pos
+// and csa_pos count from the start of the TX descriptor, which is in front of the frame.
 [[nodiscard]] int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *, u8 wdev_idx, u32 len, u8 enable, u8 is_tim, u32 tim_pos,
                                      u32 csa_pos);
 
@@ -57,7 +62,8 @@ struct TX_STATISTIC;
 // a station or a repeater client joins. Only for handlers of requests, because this function doesn't queue its firmware
 // command.
 void set_wdev_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
-// also removes the interface's TX bursts from this EDCA set; only for handlers of requests
+// Releases the interface's EDCA set. The other interfaces that share the set no longer use the TX bursts of this
+// interface. Only for handlers of requests, because this function doesn't queue its firmware command.
 void release_edca_set(VSMP_ADAPTER *, WDEV *);
 
 // --- radio -------------------------------------------------------------------------------------------------------
@@ -66,7 +72,7 @@ constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;
 [[nodiscard]] int VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *, u8 band, u8 on); // on: RADIO_CTRL_*
 [[nodiscard]] int VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *, u8 band, u8 on);
 [[nodiscard]] int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *);
-// waits up to 100 ms; *temperature stays 0 without a response
+// Stores the chip's temperature in degrees. Waits up to 100 ms for it. Without a response, *temperature is 0.
 [[nodiscard]] int VSMP_GET_TEMPERATURE(VSMP_ADAPTER *, u32 *temperature);
 
 // --- counters ----------------------------------------------------------------------------------------------------
@@ -84,8 +90,9 @@ constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;
 [[nodiscard]] int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 [[nodiscard]] int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *, u32, u32); // no effect on this chip
 [[nodiscard]] int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *, u8 enable);
-// counts the repeater client in ReptInsertPending until the request runs
+// Queues the registration of a repeater client. ReptInsertPending counts this client until the request runs.
 [[nodiscard]] int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *, WDEV *, const u8 *addr);
 [[nodiscard]] int HW_REMOVE_REPT_ENTRY(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 
-extern const CMD_HDLR_ROW hw_ctrl_commands[]; // handlers for the internal command queue
+// handler of the internal command that switches the radios off when the chip is too hot
+extern const CMD_HDLR_ROW hw_ctrl_commands[];

@@ -34,7 +34,7 @@ void set_green_ap_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
     const bool on = req.On == 1;
     if (AsicGreenAPOnOffCtrl(pAd, req.Band, on) != STATUS_OK)
-        // with the old state restored, the driver tries again when the next station joins or leaves
+        // the driver's old state is restored, so that the driver tries again when the next station joins or leaves
         HcSetGreenAPActiveByBand(pAd, req.Band, !on);
 }
 
@@ -43,7 +43,7 @@ int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd)
     return queue_request_without_data(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF);
 }
 
-// Queues a command that switches the radios off. This handler can't switch them off itself, because that waits for
+// Queues an internal command that switches the radios off. This handler can't do that itself: it would have to wait for
 // other requests, which run on this same thread.
 int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
@@ -128,7 +128,7 @@ int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
 {
     LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.Group, req.Wcid);
-    // if the firmware refuses, the station gets no airtime share of its own
+    // if the firmware refuses the command, the station stays outside the airtime group
     ignore_failure(vow_set_client(pAd, req.Group, req.Wcid));
 }
 

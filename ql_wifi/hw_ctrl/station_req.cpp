@@ -68,7 +68,8 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
     SEC_KEY_REQUEST request = *key;
     if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE) {
         u8 &sent = pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
-        request.Number = sent = u8(sent % 0xFF + 1); // numbers 1 to 255; KeysSent is 0 if the station never got a key
+        // numbers 1 to 255; KeysSent is 0 until a pairwise key is queued for the station
+        request.Number = sent = u8(sent % 0xFF + 1);
     }
     return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
 }
@@ -148,7 +149,7 @@ int update_tx_totals(VSMP_ADAPTER *pAd)
     constexpr u8 all_stations = 0;
     TX_STATISTIC sent;
     os_zero_mem(&sent, sizeof sent);
-    if (!pAd->chipCap.fw_rate_adapt) // AsicTxCntUpdate() counts these frames
+    if (!pAd->chipCap.fw_rate_adapt) // the driver adapts the rates, and AsicTxCntUpdate() counts the frames
         return STATUS_OK;
     if (const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
         return status;

@@ -1,5 +1,5 @@
-// Functions of the bring-up that work with any chip and any EEPROM storage, because they call the operations of the
-// card's chip (chipOps).
+// Steps of the bring-up that are the same for every chip and every EEPROM storage. They set up or call the operations
+// of the card's chip (chipOps).
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -8,8 +8,8 @@
 int VsmpChipOpsHook(VSMP_ADAPTER *);
 void WfSysPreInit(VSMP_ADAPTER *);
 
-// Read the EEPROM image from its storage, and return the result of that operation. While no storage is selected, they
-// return 0 and leave the output unchanged.
+// These functions read from the EEPROM image, wherever it is stored, and return the status of the storage's read
+// function. While no storage is selected, they return 0 and leave the output unchanged.
 int vs54xx_eeprom_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
 int vs54xx_eeprom_read_with_range(VSMP_ADAPTER *, u16 start, u16 length, u8 *data);
 

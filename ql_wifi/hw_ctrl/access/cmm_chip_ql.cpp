@@ -109,7 +109,7 @@ int DriverOwn(VSMP_ADAPTER *pAd)
         LOG(LOG_HW, LOG_ERROR, "%s()::Try to Clear FW Own...", __func__);
         reg_write(pAd, REG_OWNERSHIP, OWNERSHIP_TO_DRIVER);
         const u32 polls = wait_for_chip_ownership(pAd);
-        // Without an interrupt, the register may still show that the firmware has released the chip.
+        // The interrupt may be missing although the firmware has released the chip, so the register is read, too.
         if (!pAd->bDrvOwn && !owned_by_firmware(pAd))
             pAd->bDrvOwn = 1;
         if (pAd->bDrvOwn) {

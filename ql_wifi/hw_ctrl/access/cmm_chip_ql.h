@@ -9,7 +9,7 @@
 // sleep: it uses busy waits, for up to 1.2 s.
 int DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
-void reset_mcu_by_watchdog(VSMP_ADAPTER *); // both processors of the chip restart some time after this call
+void reset_mcu_by_watchdog(VSMP_ADAPTER *); // restarts both processors of the chip, some time after this call
 
 // stores in int_enable_reg which interrupt sources the driver uses; writes no register
 int vsmp_irq_init(VSMP_ADAPTER *);
@@ -19,8 +19,8 @@ void VS54XXDMADisable(VSMP_ADAPTER *);
 int VSMPInitHifAdapterBlock(VSMP_ADAPTER *);
 int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *);
 
-// map_buffer_to_device() maps a frame that the card reads. It returns the bus address. If the frame can't be mapped, it
-// logs an error and returns 0.
+// map_buffer_to_device() maps a frame that the card will read, and returns the frame's bus address. If the frame can't
+// be mapped, the function logs an error and returns 0.
 void log_dma_mapping_failure();
 inline u32 map_buffer_to_device(VSMP_ADAPTER *pAd, void *buffer, u32 size)
 {

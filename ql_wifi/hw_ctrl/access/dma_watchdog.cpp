@@ -40,7 +40,7 @@ constexpr u32 REG_PSE_RESET = 0x816C;
 enum : u32 { PSE_RESET = 1 << 0, PSE_RESET_DONE = 1 << 1 };
 
 constexpr u32 POLLS = 501;
-constexpr u8 STALLS = 10; // consecutive stalled checks that cause a reset
+constexpr u8 STALLS = 10; // the PSE is reset after this number of consecutive checks that found it stuck
 constexpr u32 SUB_CATEGORY = 0x1;
 
 // Waits until the DMA engine was idle in 5,001 register reads, or until 20,000 reads have passed. False: the card is

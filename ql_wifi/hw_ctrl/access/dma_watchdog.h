@@ -6,16 +6,18 @@
 
 struct VSMP_ADAPTER;
 
-void QLPciPollTxRxEmpty(VSMP_ADAPTER *); // called before the card closes; waits until DMA is idle, or until a timeout
+// waits until the DMA engine is idle, or until a timeout; called before the card closes
+void QLPciPollTxRxEmpty(VSMP_ADAPTER *);
 
 // Both watchdogs are called by a timer every 100 ms, if they are enabled. Timers must not sleep, so the reset uses busy
 // waits.
 void PDMAWatchDog(VSMP_ADAPTER *);
 void PSEWatchDog(VSMP_ADAPTER *);
-int PciMonitorRxPse(VSMP_ADAPTER *); // returns 1 if the PSE needs a reset
+int PciMonitorRxPse(VSMP_ADAPTER *); // checks the PSE; returns 1 if the ten checks before this one found it stuck
 
-// Both functions do nothing while the rings are not set up, or while the chip recovers from an error. The tokens of
-// dropped frames become free.
+// PDMAResetAndRecovery() resets the DMA engine and empties all rings. The tokens of the dropped frames become free.
+// PSEResetAndRecovery() first resets the PSE, and then does the same. Both functions do nothing while the rings are not
+// set up, or while the chip recovers from an error.
 void PDMAResetAndRecovery(VSMP_ADAPTER *);
 void PSEResetAndRecovery(VSMP_ADAPTER *);
 

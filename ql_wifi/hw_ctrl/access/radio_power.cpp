@@ -77,7 +77,8 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
     FwOwn(pAd);
-    // the firmware would not respond, and senders of commands would hold locks while they wait
+    // Disables firmware commands. The firmware would not respond to them, and their senders would hold locks while they
+    // wait.
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
 }
 

@@ -1,21 +1,22 @@
 // Switches the radio of a band on and off, and controls the chip's low-power mode. In this mode the firmware owns the
-// chip.
+// chip. Most of these functions sleep.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// These functions may sleep.
-int QLRadioOn(VSMP_ADAPTER *, WDEV *); // switches on the radio of the interface's band; 0: the firmware accepted
+// Switches on the radio of the interface's band. Returns 0 if the firmware accepted the command.
+int QLRadioOn(VSMP_ADAPTER *, WDEV *);
 int QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
 int QLMlmeLpExit(VSMP_ADAPTER *); // ends low power and switches the radios on, but starts no BSS
 // Ends low power, switches the radios on and starts the BSSs. FALSE: the chip is still in low power, or a BSS did not
 // start.
 [[nodiscard]] int end_low_power_and_start_bsses(VSMP_ADAPTER *);
-// takes ownership of the chip when the card closes; sends no firmware command, since low power may have disabled them
+// Takes ownership of the chip when the card closes. Sends no firmware command, because firmware commands may be
+// disabled since low power began.
 void QLRegainChipOwnership(VSMP_ADAPTER *);
-// Called when a network device closes. In low power, ends low power for the devices that stay open. If no other device
-// is open, only takes ownership of the chip.
+// Called when a network device closes. If the card is in low power, the function ends low power for the devices that
+// stay open. If no other device is open, it only takes ownership of the chip.
 void handle_close_in_low_power(VSMP_ADAPTER *, NetDevice *);
 // drops received packets until the chip has no more for the host, or doesn't respond, or after ten queries
 void QLHifPolling(VSMP_ADAPTER *, u8 band);

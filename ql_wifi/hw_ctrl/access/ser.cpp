@@ -56,8 +56,8 @@ static void ack_dma_stop_and_wait(VSMP_ADAPTER *pAd)
     ctl.SerTime[1] = read_tsf_us(pAd);
 }
 
-// True: the card is closing, which frees the rings. In low power, firmware commands are disabled as well, but the card
-// stays open.
+// True: the card is gone, or it is closing and frees its rings. In low power, firmware commands are disabled as well,
+// but the card stays open.
 static bool is_card_closing(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) ||
@@ -209,7 +209,7 @@ static int ser_task(void *argument)
 int ser_init(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    pAd->SerCurStat = SER_STAT_IDLE; // the card may have closed during a recovery
+    pAd->SerCurStat = SER_STAT_IDLE; // the card may have closed before the last recovery ended
     ctl.SerEvent = 0;
     ctl.SerTaskState = SER_TASK_INIT;
     VsmpOSTaskInit(&ctl.SerTask, "ser_task", pAd);

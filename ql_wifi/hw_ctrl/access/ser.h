@@ -18,7 +18,7 @@ void resume_recovery(VSMP_ADAPTER *); // called when test mode ends; continues a
 // command is lost. Also returns if the chip has not recovered 3 s after the error, or if the card closes.
 void wait_for_recovery_end(VSMP_ADAPTER *);
 
-int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE for a null adapter, too
+int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE: no error recovery runs, or the adapter is null
 u32 ErrRecoveryCurStat(const u32 *SerCurStat);
 void SerTimeLogDump(const VSMP_ADAPTER *);
 void ser_sys_reset(const void *data);

@@ -7,7 +7,8 @@
 // Logs that this chip doesn't support the caller's operation.
 void AsicNotSupportFunc(VSMP_ADAPTER *, const char *caller);
 
-// Returns an operation from one of the chip's tables. A function instead of a table entry is returned as it is.
+// Returns the function that a member pointer selects in one of the chip's tables. If the caller passes a function
+// instead of a member pointer, returns this function.
 template <class F>
 F find_asic_operation(const VSMP_ADAPTER *pAd, F ARCH_OPS::*slot)
 {
@@ -30,7 +31,7 @@ auto find_asic_operation(const VSMP_ADAPTER *, R (*function)(VSMP_ADAPTER *, P..
 }
 
 // An operation of the chip that is called like a function: AsicSetSMPS(pAd, wcid, mode). If the chip doesn't support
-// it, the call logs this and returns the value "neutral". Without a name it logs nothing.
+// the operation, the call returns the value "neutral". It also logs this, unless "name" is null.
 template <class Where, class F = decltype(find_asic_operation(nullptr, Where{}))>
 struct AsicOp;
 
@@ -55,8 +56,8 @@ struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
 template <class Where>
 AsicOp(const char *, Where, int = 0) -> AsicOp<Where>;
 
-// Like AsicOp, but returns nothing. For operations that can't fail. Most of them only access registers or have no
-// effect on this chip.
+// Like AsicOp, but the call returns nothing. For operations that can't fail. Most of them only access registers or have
+// no effect on this chip.
 template <class Where>
 struct AsicAct {
     AsicOp<Where> operation;

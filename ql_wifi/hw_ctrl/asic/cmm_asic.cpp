@@ -202,7 +202,7 @@ int AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
 {
     constexpr AsicOp set{"AsicSetMacTxRx", &ARCH_OPS::archSetMacTxRx};
     int status = set(pAd, path, enable, 0);
-    if (pAd->CommonCfg.dbdc_mode) // also sent if band 0 has refused
+    if (pAd->CommonCfg.dbdc_mode) // band 1 gets the command even if the firmware refused it for band 0
         status |= set(pAd, path, enable, 1);
     if (status != 0)
         LOG(LOG_HW, LOG_ERROR, "%s(): SetMacTxRx failed!", __func__);
@@ -273,7 +273,8 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
                                           .IsNewSta = is_new,
                                           .pWdev = wdev,
                                           .pEntry = entry});
-    // Also done if the firmware refused the record. Otherwise the WCID would never become free again.
+    // The WCID's state changes even if the firmware refused the record. Otherwise the WCID would never become free
+    // again.
     if (connection_state)
         HcHwAcquireWcid(pAd, wcid);
     else
@@ -412,7 +413,7 @@ void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
     const u8 band = HcGetBandByChannel(pAd, channel);
     if (uses_short_slot_time(pAd, channel) == (use_short != 0))
         return;
-    // after a failure the flag stays, so the check that runs once a second tries again
+    // if the firmware refuses, the flag keeps its value, so the check that runs once a second tries again
     if (send_slot_time(pAd, use_short, band) == STATUS_OK)
         (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, short_slot_flag(band));
 }

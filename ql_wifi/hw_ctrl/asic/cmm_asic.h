@@ -13,7 +13,8 @@ inline constexpr AsicOp AsicWaitPDMAIdle{"AsicWaitPDMAIdle", &ARCH_OPS::archWait
 inline constexpr AsicAct AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
 
 // --- MAC -------------------------------------------------------------------------------------------------------
-[[nodiscard]] int AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable); // applies to both bands
+// switches a path on or off, on all bands that run
+[[nodiscard]] int AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable);
 inline constexpr AsicOp AsicSetMacWD{"AsicSetMacWD", &ARCH_OPS::archSetMacWD};
 inline constexpr AsicOp AsicSetBW{"AsicSetBW", &ARCH_OPS::archSetBW};
 inline constexpr AsicAct AsicSetCtrlCh{"AsicSetCtrlCh", &ARCH_OPS::archSetCtrlCh};
@@ -100,8 +101,8 @@ void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channe
 [[nodiscard]] int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 // Returns the index of the own MAC address with which the card communicates with this peer.
 u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
-// Sends a station record to the firmware, and stores whether the chip uses the WCID. Returns 0, the firmware's status,
-// or -1 for an entry without an interface.
+// Sends a station record to the firmware, and stores whether the chip uses the WCID. Returns 0 if the firmware accepted
+// the record. Returns -1 if the WCID's entry has no interface.
 [[nodiscard]] int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type,
                                    u8 connection_state, u32 features, u8 is_new);
 [[nodiscard]] int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
@@ -112,7 +113,7 @@ u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
 bool uses_short_slot_time(VSMP_ADAPTER *, u8 channel);         // true: the channel's band uses the short slot time
-[[nodiscard]] int AsicResendSlotTime(VSMP_ADAPTER *, u8 band); // restores the slot time after a factory test
+[[nodiscard]] int AsicResendSlotTime(VSMP_ADAPTER *, u8 band); // sends the slot time in use again, after a factory test
 // Requests an update of the protection on all bands, and doesn't wait for it. Does nothing in test mode.
 void AsicUpdateProtect(VSMP_ADAPTER *);
 [[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);

@@ -4,13 +4,13 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Stop the beacons while the radio is on another channel, and start them again. Ql5290DisableBcnSntReq() stops the
-// beacons of all BSSs on the interface's band, or of all BSSs if the interface is null. Ql5290EnableBcnSntReq() starts
-// the beacons of all BSSs that are up.
+// A scan stops the beacons and later starts them again with these functions. Ql5290DisableBcnSntReq() stops the beacons
+// of all BSSs on the interface's band, or of all BSSs if the interface is null. Ql5290EnableBcnSntReq() starts the
+// beacons of all BSSs that are up.
 int Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 int Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 
-// Enable or disable, for an additional BSS (index 1 to 15):
+// These functions enable or disable a feature of an additional BSS (index 1 to 15):
 // - QlDmacSetExtMbssEnableCR(): the BSS itself
 // - QlDmacSetMbssHwCRSetting() and QlAsicSetMbssLPOffset(): the delay of its beacons after those of the main BSS
 // - QlDmacSetExtTTTTHwCRSetting() and QlAsicSetExtTTTTLPOffset(): the delay of its TIM frames

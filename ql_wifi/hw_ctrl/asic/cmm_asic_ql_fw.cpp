@@ -16,7 +16,7 @@ namespace {
 
 constexpr u8 MUAR_IDX_GROUP = 14;
 constexpr u32 CIPHER_BIP = 0x200;
-constexpr u32 CCMP_WITH_INTEGRITY_KEY = 32; // length of a CCMP key that is followed by an integrity key
+constexpr u32 CCMP_WITH_INTEGRITY_KEY = 32; // length of a CCMP key and the integrity key behind it, in bytes
 
 // Fields of a station table entry that depend on its kind: how received frames are matched (rcid, rca1), and how their
 // headers are translated (to_ds, from_ds).
@@ -175,7 +175,7 @@ int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
                                  : CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0, true);
     };
     const int status = send_with_one_retry(reset);
-    if (status != STATUS_OK) // the chip keeps the entry of the old station
+    if (status != STATUS_OK) // the chip still has the entry of the station that left
         LOG(LOG_HW, LOG_ERROR, "%s: wcid=%d stays in the chip", __func__, wcid);
     return status;
 }
@@ -243,7 +243,7 @@ int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
     if (with_integrity_key) {
         key.algorithm = WTBL_CIPHER_CCMP256;
         status = set_wtbl_element(pAd, request->Wcid, key);
-        key.algorithm = WTBL_CIPHER_CCMP128; // this cipher stays in the entry
+        key.algorithm = WTBL_CIPHER_CCMP128; // the second command writes the cipher that stays in the entry
     }
     const int last = set_wtbl_element(pAd, request->Wcid, key);
     return status ? status : last;

@@ -11,18 +11,21 @@
 int PciResetPDMAToMakeSurePreFetchIndexCorrect(VSMP_ADAPTER *);
 void EnhancedPDMAInit(VSMP_ADAPTER *);
 int QlAsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable, u8 burst_size); // path: PDMA_*
-int QlAsicWaitPDMAIdle(VSMP_ADAPTER *, int rounds, int delay_us);       // returns 1 if DMA is idle
+// returns 1 when DMA is idle, or 0 if DMA is still busy after all rounds or the card is gone
+int QlAsicWaitPDMAIdle(VSMP_ADAPTER *, int rounds, int delay_us);
 int QlAsicCheckDMAIdle(VSMP_ADAPTER *);
 
 // --- identity and firmware -----------------------------------------------------------------------------------
 int QlAsicGetMacInfo(VSMP_ADAPTER *, u32 *chip_id, u32 *hw_version, u32 *fw_version);
-// Bit 0: the ROM code is ready. Bits 0 to 2 all set: both processors run their firmware.
+// Returns how far the chip has started. Bit 0: the ROM code is ready. Bits 0 to 2 all set: both processors run their
+// firmware.
 u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *);
 
 // --- MAC paths and queues --------------------------------------------------------------------------------------
 enum : int { MAC_PATH_RXV = 4 };
-int QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band); // changes only MAC_PATH_RXV
-int set_get_fid(VSMP_ADAPTER *, char *queue);                       // logs frames that wait in a PSE queue
+// switches the RX vector on or off; does nothing unless "path" is MAC_PATH_RXV
+int QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band);
+int set_get_fid(VSMP_ADAPTER *, char *queue); // logs the first six frames that wait in a PSE queue
 
 // --- counters --------------------------------------------------------------------------------------------------
 // Returns the busy time of a band's channel in microseconds, as a running total that wraps around. The chip's register
@@ -32,7 +35,8 @@ u32 update_ch_busy_total(VSMP_ADAPTER *, u8 band);
 u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8 band);
 u32 QlAsicGetCrcErrCnt(VSMP_ADAPTER *);
 u32 QlAsicGetCCACnt(VSMP_ADAPTER *);
-u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type); // type: 1 to 24; reading clears most counters
+// returns one of the chip's receive counters; type: 1 to 24; reading clears most counters
+u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type);
 
 // --- test mode -------------------------------------------------------------------------------------------------
 int QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0 for WF path 0, 1 for path 1, 2 for both

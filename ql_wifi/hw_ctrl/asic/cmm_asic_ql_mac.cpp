@@ -9,7 +9,8 @@
 
 namespace {
 
-// The hardware queue for each WMM set and access category (4 * set + category). The hardware has BK before BE.
+// Hardware queue of each WMM set and access category. The index is 4 * set + category. In sets 0 to 3, the hardware has
+// BK before BE.
 constexpr u8 wmm_aci_2_hw_ac_queue[] = {1,  0,  2,  3,  5,  4,  6,  7,  9,  8,  10, 11,
                                         13, 12, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23};
 

@@ -11,13 +11,14 @@ int QlAsicSetWmmParam(VSMP_ADAPTER *, u8 wmm_set, u32 hw_ac, u32 type, u32 value
 u32 QlAsicGetWmmParam(VSMP_ADAPTER *, u32 hw_queue, u32 type); // returns the TXOP limit; "type" is ignored
 int QlAsicSetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 band);
 int QlAsicRxHeaderTransCtl(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
-// frames of this EtherType keep their 802.11 header while "enable" is set
+// While "enable" is 1, the chip doesn't translate the 802.11 headers of received frames with this EtherType.
 int QlAsicRxHeaderTaranBLCtl(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
 
 // --- registers -----------------------------------------------------------------------------------------------------
 int QlAsicAutoFallbackInit(VSMP_ADAPTER *);
-void QlAsicSetBW(VSMP_ADAPTER *, int bw, u8 band);   // sets the channel width of PHY and MAC
-void ql_mac_set_bw(VSMP_ADAPTER *, int bw, u8 band); // sets the channel width of the MAC only
+// sets the MAC's channel width; the firmware sets the PHY's width with the channel
+void QlAsicSetBW(VSMP_ADAPTER *, int bw, u8 band);
+void ql_mac_set_bw(VSMP_ADAPTER *, int bw, u8 band); // like QlAsicSetBW(), without its log line
 int QlAsicRTSOnOff(VSMP_ADAPTER *, u8 band, u32 pkt_thld, u32 len_thld, u8 enable);
 int QlAsicSetRtsSignalTA(VSMP_ADAPTER *, u8 band, u8 enable);
 int QlAsicAMPDUEfficiencyAdjust(VSMP_ADAPTER *, u32 wmm_set, u8 value);

@@ -14,16 +14,16 @@ struct TX_CAP_INFO { // transmit options of a fixed rate
 };
 
 int IsQlAsicWtblIndirectAccessIdle(VSMP_ADAPTER *); // returns 1 if the table is idle, or 0 after 100 busy reads
-int WtblWaitIdle(VSMP_ADAPTER *);                   // like the function above, with pauses of 50 us between the reads
+int WtblWaitIdle(VSMP_ADAPTER *); // waits up to 5 ms until the table is idle; returns 1, or 0 if it is still busy
 
-// refuses words 0 and 1, which contain the station's MAC address
+// Writes one word of a station table entry. Refuses words 0 and 1, which contain the station's MAC address.
 int QlAsicWtblDwWrite(VSMP_ADAPTER *, u32 entry_addr, u8 dw, u32 value);
 int wtbl_clear_counters(VSMP_ADAPTER *, u8 wcid, u32 entry_addr);
 int wtbl_dw3_clear_bit30(VSMP_ADAPTER *, u32 dw3_addr);
 
 void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *, u8 wcid, const TX_CAP_INFO *, const u32 rates[RATE_TABLE_SIZE],
                                    u8 spatial_extension);
-// Reads the counters and clears them. Returns 0 if there is no such entry.
+// Reads four words with the TX counters of a station, and clears these counters. Returns 0 if the WCID has no entry.
 int WtblTxRateCounterGet(VSMP_ADAPTER *, u8 wcid, u32 words[4]);
 void QlAsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *); // leaves the result unchanged if the WCID is unknown
 void QlRssiGet(VSMP_ADAPTER *, u8 wcid, s8 rssi[4]);            // unit: dBm; -127: nothing received, or no such entry
@@ -31,6 +31,6 @@ void QlAsicRcpiReset(VSMP_ADAPTER *, u8 wcid);
 u16 QlAsicGetTidSnByDriver(VSMP_ADAPTER *, u8 wcid, u8 tid);
 void QlAsicGetTxTscByDriver(VSMP_ADAPTER *, WDEV *, u8 tsc[6]); // reads the packet number of the interface's group key
 
-// Write a table entry without the firmware. Only test mode uses these functions.
+// These functions write a station table entry without the firmware. Only test mode uses them.
 void QlAsicUpdateRxWCIDTable(VSMP_ADAPTER *, WCID_TABLE_INFO);
 void QlAsicUpdateRxWCIDTableByDriver(VSMP_ADAPTER *, WCID_TABLE_INFO);

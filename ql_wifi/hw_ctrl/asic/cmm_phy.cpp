@@ -9,7 +9,8 @@
 
 namespace {
 
-int is_known_bw(VSMP_ADAPTER *, u8 bw) // only checks the value; the firmware sets the PHY's width with the channel
+// checks only whether the width is known; the firmware sets the PHY's width with the channel
+int is_known_bw(VSMP_ADAPTER *, u8 bw)
 {
     if (bw <= BW_160 || bw == BW_8080)
         return TRUE;
@@ -41,7 +42,7 @@ int QLShowPartialRF(VSMP_ADAPTER *pAd, u32 start, u32 end)
         for (u32 offset = start; offset <= end; offset += 4) {
             u32 value;
             if (QlCmdRFRegAccessRead(pAd, path, offset, &value) != 0)
-                return FALSE; // the reads of about 500 further registers would also wait for a timeout
+                return FALSE; // stops here, because about 500 further reads would also wait for a timeout
             LOG(LOG_HW, LOG_OFF, "%s():%d 0x%04x 0x%08x", __func__, path, offset, value);
         }
     }

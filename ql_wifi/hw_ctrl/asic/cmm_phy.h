@@ -6,11 +6,12 @@
 
 int ql_phy_probe(VSMP_ADAPTER *); // sets pAd->phy_op
 
-int NICInitBBP(VSMP_ADAPTER *); // returns 0, or 1 if the chip has no such operation
+int NICInitBBP(VSMP_ADAPTER *); // initialises the baseband; returns 0, or 1 if the chip has no operation for this
 void InitRFRegisters(VSMP_ADAPTER *);
 int bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
 
-// Return the number of antennas that send or receive on the band. With one band, these are all of the card's.
+// These functions return the number of antennas with which a band sends or receives. If only one band runs, it uses all
+// antennas of the card.
 u8 tx_path_num_of_band(const VSMP_ADAPTER *, u8 band);
 u8 rx_path_num_of_band(const VSMP_ADAPTER *, u8 band);
 

@@ -24,14 +24,15 @@ static WcidCounts count_pending_frames_by_wcid(VSMP_ADAPTER *pAd)
     return all;
 }
 
-// True: the chip can still send to peers of this interface, also if its network has closed. False: the card is gone or
-// the band's radio is off.
+// True: the chip can still send to peers of this interface, even if the interface has closed. False: the card is gone
+// or the band's radio is off.
 static bool can_chip_send_for_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsRadioOff(pAd, wdev);
 }
 
-// True: the band sends no data at present, because of a channel switch (as after radar) or a scan of another channel.
+// True: the band sends no data at present, because of a channel switch (for example after radar) or a scan of another
+// channel.
 static bool is_band_tx_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return is_tx_paused_by_channel_switch(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
@@ -157,7 +158,8 @@ void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
          ms += step_ms) {
         msleep(step_ms);
         const u32 before = std::exchange(group_frames, count_group_frames());
-        stall_ms = group_frames < before ? 0 : stall_ms + step_ms; // each time a frame is sent, the wait starts again
+        // the wait starts again whenever group frames were sent
+        stall_ms = group_frames < before ? 0 : stall_ms + step_ms;
     }
     each_peer_removal(pAd, [&](PEER_REMOVAL &peer) { peer.Awaited |= closes(peer.End.pWdev); });
 }
@@ -169,7 +171,8 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
     const auto may_resume =
-        // the record is stored here a moment before the peer's station entry becomes free
+        // A removal is stored shortly before the peer's station entry becomes free. Until then, the peer can't use its
+        // record again.
         [&](const PEER_REMOVAL &peer) {
             const bool has_left = pAd->MacTab.Content[peer.End.StaRec.WlanIdx].EntryType == ENTRY_TYPE_FREE;
             return is_same(peer) && has_left && !(peer.HasKey && wdev->SecConfig.PairwiseCipher & CIPHER_NONE);

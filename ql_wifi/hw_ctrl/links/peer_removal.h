@@ -1,25 +1,26 @@
 // Delayed removal of stations from the chip. When a station leaves a network, its entry in the driver's station table
-// is deleted at once. If the chip still has frames for the station, its record and key stay in the chip until the last
-// of these frames has been returned, or none for 5 s. Otherwise these frames would be sent unencrypted, and a sleeping
-// station would never receive its deauthentication.
+// is deleted at once. If the chip still has frames for the station, the chip keeps the station's record and key until
+// it has returned the last of these frames, or has returned none for 5 s. Otherwise these frames would be sent
+// unencrypted, and a sleeping station would never receive its deauthentication.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// Deletes the chip's record of a peer whose station entry is deleted, by sending `end`. This happens at once if the
-// chip has no frames for the peer. Otherwise it happens when the chip has returned all of them, or has returned none
-// for 5 s. Doesn't sleep.
+// Sends the request `end`, which deletes the chip's record of a peer. Called when the peer's station entry is deleted.
+// If the chip has no frames for the peer, the request is sent at once. Otherwise it is sent when the chip has returned
+// all these frames, or has returned none for 5 s. Doesn't sleep.
 void end_or_delay_station_record(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, const WIFISYS_REQ &end);
-void finish_due_peer_removals(VSMP_ADAPTER *); // called every 100 ms; ends the records that need not wait any longer
+void finish_due_peer_removals(VSMP_ADAPTER *); // called every 100 ms; deletes the records whose delay is over
 
 // A set of interfaces has one bit for each interface, by its index in wdev_list.
 constexpr u32 ALL_INTERFACES = ~0u;
 inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_NUM_MAX ? 1u << wdev->wdev_idx : 0; }
 
-// Called before interfaces close or restart; sleeps. Waits up to 1 s until the chip has returned the frames for their
-// stations and root access points. Also waits for their group frames, because the group key is deleted with the BSS.
-// This second wait ends when no group frame has been returned for 3 s. Records of stations that still have frames
-// remain after the interface has closed. Doesn't wait for a band that is interrupted by a channel switch or a scan.
+// Called before interfaces close or restart. Sleeps up to 1 s, until the chip has returned the frames for the stations
+// and root access points that have left these interfaces. If a peer still has frames after that, its record remains
+// after the interface has closed. The function also waits for group frames, because the group key is deleted with the
+// BSS. This wait ends when no group frame has been returned for 3 s. Doesn't wait for a band that is interrupted by a
+// channel switch or a scan.
 void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *, u32 interfaces);
 
 // Called when a peer joins its network again. If the chip still has frames for the peer, the peer keeps its record and

@@ -34,7 +34,7 @@ static void apply_igmp_snooping_setting(VSMP_ADAPTER *pAd, WDEV *wdev, bool open
     const u8 typed = wdev->IgmpSnoopByCommand;
     wdev->IgmpSnoopEnable = typed ? typed == IGMP_SNOOP_ON : pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
     if (CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx) != STATUS_OK)
-        // after a refusal, all stations receive the multicast frames, not only the group members
+        // if the firmware refuses, all stations receive the multicast frames, not only the group members
         wdev->IgmpSnoopEnable = FALSE;
 }
 
@@ -73,7 +73,7 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    // waits for a restart of the band, because the interface would look refused during the restart
+    // waits until a restart of the band has ended, because the restart would look like a refusal by the firmware
     const RestartLock turn(pAd);
     const bool settled = HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
@@ -89,13 +89,14 @@ int check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // --- a BSS of the access point -----------------------------------------------------------------------------------
-// null: the interface has no entry for group frames
+// Returns the interface's entry for group frames, or null if the interface has none.
 static TR_ENTRY *group_tr_entry(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE ? &pAd->MacTab.tr_entry[wdev->tr_tb_idx] : nullptr;
 }
 
-// False: the station table has no free entry for the group key of this BSS.
+// Reserves a WMM set, a BSS index and a station table entry for group frames. False: no station table entry is free,
+// and nothing stays reserved.
 static bool acquire_bss_resources(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcAcquiredEdca(pAd, wdev, ap_edca_set_of(pAd, wdev));
@@ -236,7 +237,8 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
         tr.PortSecured);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), AKM=0x%x", __func__, entry->SecConfig.AuthMode);
 
-    // without memory for this record, the station connects, but gets no reverse-direction grants
+    // This copy is only for AsicSetRDG(), which has no effect on this chip. So the station also connects if there is no
+    // memory for the copy.
     if (auto *info = os_alloc_zeroed<PEER_LINK_INFO>(pAd)) {
         os_move_mem(&info->assoc, assoc, sizeof info->assoc);
         info->rdg = (entry->CapFlags & STA_CAP_RDG) != 0;

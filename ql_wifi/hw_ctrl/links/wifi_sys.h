@@ -15,7 +15,7 @@ void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // clears the records of 
 // --- interfaces --------------------------------------------------------------------------------------------------
 [[nodiscard]] int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // not 0: the request failed, or the interface is already up
 [[nodiscard]] int WifiSysClose(VSMP_ADAPTER *, WDEV *); // not 0: the request failed, or the interface is not up
-// Waits until all earlier requests are done, up to 30 s. Returns 0 if the firmware has accepted the interface's
+// Waits up to 30 s until all queued requests have ended. Returns 0 if the firmware has accepted the interface's
 // address, BSS and channel.
 [[nodiscard]] int check_wdev_accepted_by_fw(VSMP_ADAPTER *, const WDEV *);
 
@@ -36,8 +36,8 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *, WDEV *, u8 cli_idx);
 void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // sends the beamforming record again, after the station's receive width has changed
 void WifiSysUpdateBeamforming(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-// Returns 0 if the firmware accepted the parameters, or, without "waits", if the request is queued. Returns 3 if there
-// was no memory to send them.
+// Sends new rate parameters of a station to the firmware. With "waits", returns 0 if the firmware accepted them.
+// Without "waits", returns 0 if the request is queued. Returns 3 if there was no memory.
 [[nodiscard]] int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 u32 WifiSysGetBssInfoState(VSMP_ADAPTER *, u8 bss_idx); // BSS_INFO_STATE_*

@@ -16,7 +16,8 @@ void WifiSysUpdateStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &valu
 void WifiSysAddStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values);
 void WifiSysDelStaRec(VSMP_ADAPTER *, TR_ENTRY *);
 
-// Elements that are sent to the firmware for each new BSS, and for each new station.
+// BSS_IDENTITY: elements that the firmware gets for each new BSS. STA_IDENTITY: elements that it gets for each new
+// station.
 constexpr u32 BSS_IDENTITY = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_RF_CH;
 constexpr u32 STA_IDENTITY = STA_REC_BASIC | STA_REC_MODE_FLAGS;
 

@@ -158,7 +158,7 @@ static void handle_link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     send_wifisys_records(pAd, req);
     if (!req.SkipTxBurst)
         set_wdev_tx_burst(pAd, req.pWdev, FALSE);
-    // If the link has come up again since, it already uses a new EDCA set, which it keeps.
+    // If the link has come up again meanwhile, it already uses a new EDCA set, and keeps this set.
     if (req.BssInfo.BssInfoFeature && req.pWdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
         release_edca_set(pAd, req.pWdev);
 }
@@ -198,8 +198,9 @@ static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         reset_protection(pAd, req.pWdev);
 }
 
-// Marks a refused rate, so that it is sent again. For a station this happens when our beacon is renewed, which this
-// function requests. For a root access point it happens at its next beacon.
+// Marks a rate that the firmware refused, so that the rate is sent again. For a station, this happens when the beacon
+// of its BSS is renewed, which this function requests. For a root access point, it happens when its next beacon
+// arrives.
 static void schedule_rate_resend(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)

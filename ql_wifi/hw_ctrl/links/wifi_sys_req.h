@@ -1,5 +1,6 @@
-// Functions that queue snapshots of device, BSS and station records for the thread that programs the chip. Memory that
-// a request owns is freed with the request, also if the request fails. HW_WIFISYS_*() return HWCTRL_STATUS_*.
+// Functions that queue snapshots of device, BSS and station records for the thread that programs the chip. The memory
+// at WIFISYS_REQ::pPeerInfo is freed with the request, even if the request fails. HW_WIFISYS_*() return
+// HWCTRL_STATUS_*.
 #pragma once
 
 #include "ql_wifi/records/assoc_req.h"

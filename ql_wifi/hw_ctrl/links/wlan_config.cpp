@@ -350,8 +350,8 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
         return 0;
 
     VSMP_ADAPTER *pAd = wdev->sys_handle;
-    // All 40 MHz interfaces on a channel have the same extension channel. An interface that changes to 20 MHz doesn't
-    // change it.
+    // All 40 MHz interfaces on a channel have the same extension channel. If one of them changes to 20 MHz, the others
+    // keep their extension channel.
     const auto keeps_side = [wdev](const WDEV *other) {
         return other != wdev && uses_40mhz_on_channel(other, wdev->channel) &&
                wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;

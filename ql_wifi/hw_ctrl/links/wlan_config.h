@@ -36,8 +36,8 @@ void wlan_config_set_vht_bw(WDEV *, u8 vht_bw); // VHT_BW_*
 void wlan_config_set_vht_bw_all(WPF_CTRL *, u8 vht_bw);
 u8 wlan_config_get_ext_cha(const WDEV *);
 void wlan_config_set_ext_cha(WDEV *, u8 ext_cha); // EXT_CHA_*
-// doesn't change the value in use; the new value applies when the interface comes up next, or when its 40 MHz width is
-// restored
+// Changes only the configured value. The new value takes effect when the interface comes up next, or when its 40 MHz
+// width is restored.
 void wlan_config_set_next_ext_cha(WDEV *, u8 ext_cha);
 
 u8 wlan_config_get_ht_stbc(const WDEV *);
@@ -67,7 +67,7 @@ void wlan_config_set_rts_pkt_thld(WDEV *, u8 packets);
 int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw);
 
 // --- values in use --------------------------------------------------------------------------------------------------
-void wlan_operate_init(WDEV *); // copies the configured values
+void wlan_operate_init(WDEV *); // sets the values in use to the configured values
 void wlan_operate_exit(WDEV *);
 u8 wlan_operate_get_state(const WDEV *);      // WLAN_OPER_STATE_*
 int wlan_operate_set_state(WDEV *, u8 state); // returns 0, or 255 if the interface has no slot
@@ -79,7 +79,8 @@ int wlan_operate_set_ht_bw(WDEV *, u8 ht_bw); // returns 0, or -1 if the configu
 u8 wlan_operate_get_vht_bw(const WDEV *);
 int wlan_operate_set_vht_bw(WDEV *, u8 vht_bw);
 u8 wlan_operate_get_ext_cha(const WDEV *);
-// also changes the other 40 MHz interfaces on the same channel, if the band can change
+// Sets the interface's extension channel. If the band can change, the other 40 MHz interfaces on the same channel get
+// the same extension channel.
 int wlan_operate_set_ext_cha(WDEV *, u8 ext_cha);
 
 inline u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht.frag_thld : 0; }

@@ -48,7 +48,8 @@ void VSMPSetLEDStatus(VSMP_ADAPTER *pAd, u8 status)
 }
 
 // --- signal LED, only for other chips: AsicSendCommandToMcu() has no effect on this one --------------------------
-// MCU_LED_CONFIG is the command for the first of three words
+// MCU_LED_CONFIG is the command for the first word of LED_CONTROL::Config. The next two numbers are the commands for
+// the other two words.
 enum : u8 { MCU_LED_SIGNAL = 0x51, MCU_LED_CONFIG = 0x52 };
 static constexpr u8 NO_TOKEN = 255;
 

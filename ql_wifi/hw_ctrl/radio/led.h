@@ -1,4 +1,5 @@
-// The card's LEDs, which the firmware switches. The driver sends an LED command when the access point starts or stops.
+// The card's LEDs, which the firmware switches. The driver sends an LED command when the access point starts or stops,
+// and when the card closes.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -4,13 +4,13 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Return 1, also if there is no file: then there are no limits. Return 0 if the file can't be read or there is no
-// memory. Then the list is empty.
+// These functions load one of the two files. They return 1 if the file was loaded, or if it doesn't exist: then there
+// are no limits. They return 0 if the file can't be read or there is no memory. Then the list of limits is empty.
 int QlSingleSkuLoadParam(VSMP_ADAPTER *);
 int QlBfBackOffLoadTable(VSMP_ADAPTER *);
 void QlSingleSkuUnloadParam(VSMP_ADAPTER *); // may also be called if nothing was loaded
 void QlBfBackOffUnloadTable(VSMP_ADAPTER *);
 
-// Returns the power offset that the firmware reported for a rate, in units of 0.5 dB, or 0 unless test mode applies the
-// power limits.
+// Returns the power offset that the firmware reported for a rate, in units of 0.5 dB. Returns 0 unless test mode
+// applies the power limits.
 s8 SKUTxPwrOffsetGet(VSMP_ADAPTER *, u8 band, u8 bw, u8 phy_mode, u8 mcs, u8 nss, u8 spe);

@@ -372,7 +372,7 @@ int StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRe
     switch (param->Type) {
     case RA_PARAM_OPERATING_MODE:
         os_move_mem(element->params, &info->OpModeNotifyValid, 4);
-        element->params[0] = TRUE; // always valid, also if the peer receives all widths and streams again
+        element->params[0] = TRUE; // always valid, even if the peer receives all widths and streams again
         break;
     case RA_PARAM_FIXED_RATE:
         os_move_mem(element->params, &param->Mode, 9);
@@ -396,8 +396,8 @@ u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 ove
 
 void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *pAd)
 {
-    // This periodic function can't wait for the lock. While a command sets a fixed rate, the stations' rates are left
-    // to the next tick.
+    // This periodic function can't wait for the lock. If a command holds the lock to set a fixed rate, the stations'
+    // rates are updated at the next tick.
     if (ate_running(pAd) || !down_trylock(pAd->AutoRateLock))
         return;
     for_each_rate_switching_station(pAd, DynamicTxRateSwitchingAdaptQL);

@@ -6,7 +6,8 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/netdev.h"
 
-// called when a station associates, or a client link joins its root access point
+// Starts rate adaptation for a peer. Called when a station associates, and when a client link or a repeater client
+// joins the root access point.
 void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // Sends changed parameters of a station to the firmware. Does nothing before RAInit(). With "waits", 0 means that the
 // firmware accepted the parameters. The thread that programs the chip must not wait, because the request runs on this
@@ -14,7 +15,8 @@ void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 int RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 // Sends the channel width and the number of streams that the peer receives at present to the firmware, if one of them
-// has changed. Called after an operating mode notification of the peer, and after each change of its interface's width.
+// has changed. Called when the peer may have announced new values, and when the width of its interface may have
+// changed.
 void update_peer_operating_mode(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // calls update_peer_operating_mode() for each associated station of the BSS
 void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss);
@@ -22,7 +24,8 @@ void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss);
 void fix_rate(MAC_TABLE_ENTRY *);
 
 // Rates from a peer's elements. A length is 0 if the peer has sent no such element. VSMPSetSupportMCS() stores the
-// peer's legacy rates. Of its HT and VHT rates, it stores only those that the interface supports.
+// peer's legacy rates, the HT rates that the interface supports as well, and the VHT rates with no more streams than
+// the interface can send.
 struct PEER_RATES {
     const u8 *SupRate;
     u8 SupRateLen;
@@ -68,7 +71,7 @@ struct StaRecRaUpdate {
     static constexpr u16 TAG = 3;
     TLV_HEADER header;
     u8 type, reserved5[3];
-    u8 params[10]; // the operating mode, or a fixed rate
+    u8 params[10]; // an operating mode or a fixed rate, depending on "type"
     u8 reserved18[5], smps;
 };
 WIRE_SIZE(StaRecRaUpdate, 24);

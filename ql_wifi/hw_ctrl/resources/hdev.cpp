@@ -261,7 +261,8 @@ int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
         }
     }
     RcReleaseBandForObj(obj);
-    flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED); // the end of a scan resumes only interfaces that are up
+    // clears the pause that a scan has set, because the end of the scan resumes only interfaces that are up
+    flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED);
     return 0;
 }
 

@@ -9,7 +9,8 @@ struct WDEV;
 
 int HcCfgInit(VSMP_ADAPTER *); // returns 0, or -1 if there is no memory
 void HcCfgExit(VSMP_ADAPTER *);
-int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode); // releases all interfaces from their bands
+// releases all interfaces from their bands, and resets the bands to their default channels
+int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode);
 
 // returns 0, or 1 if the interface gets no band, for example because no band supports its PhyMode
 int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *);
@@ -39,7 +40,7 @@ int HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap);
 // These functions describe the band of an interface.
 u8 HcGetBandByWdev(const WDEV *);         // if the interface is down: the band that supports its PhyMode
 u8 HcGetBw(VSMP_ADAPTER *, const WDEV *); // BW_*; 255 if the interface has no band
-// TRUE: the radio accepted the last channel switch, not counting scans
+// TRUE: the firmware accepted the band's last channel switch; switches for scans don't count
 int HcIsBandTuned(const VSMP_ADAPTER *, const WDEV *);
 int HcIsBfCapSupport(const WDEV *);
 u8 HcGetMgmtQueueIdx(VSMP_ADAPTER *, const WDEV *);
@@ -82,6 +83,7 @@ int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel);
 // both, if other interfaces of the band would get a narrower channel, or if the interface has no band.
 int hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
 
-// Prints all bands. If the firmware doesn't respond, its part is missing, and the result is not STATUS_OK.
+// Prints all bands. If the firmware doesn't respond, the output lacks the assignments that it reports, and the result
+// is not STATUS_OK.
 int HcShowBandInfo(VSMP_ADAPTER *);
 void HdevCfgShow(HDEV_CFG *);
