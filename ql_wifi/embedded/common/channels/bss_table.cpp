@@ -294,7 +294,7 @@ void BssTableSortByRssi(BSS_TABLE *table, u8 weakest_first)
             continue;
         os_move_mem(moved, &table->BssEntry[start], sizeof *moved);
         u32 to = start;
-        while (order[to] != start) { // moves the entries of one cycle, in which each entry takes the index of the next
+        while (order[to] != start) { // copies each entry of one cycle to the index that the previous copy has freed
             const u8 from = order[to];
             os_move_mem(&table->BssEntry[to], &table->BssEntry[from], sizeof *moved);
             order[to] = u8(to);

@@ -98,7 +98,7 @@ void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    // The WPS timer is not running, or the partial scan continues.
+    // The timer must not expire now: it is not running, or the partial scan continues.
     if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel)
         return;
     if (wsc.WscApCliScanMode)

@@ -70,7 +70,8 @@ struct IOCTL_CODE_ROW {
     int (*handler)(VSMP_ADAPTER *, const IOCTL_CALL &);
 };
 
-// Returns the row with this code, or null. The codes of all COMMAND_FILEs are searched before these rows.
+// Returns the row with the request code, or null. Searches the tables of all COMMAND_FILEs first, and the given rows
+// last.
 const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW>, u32 code);
 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u32 code, u32 subcode, void *data, uptr extra);

@@ -28,7 +28,7 @@ struct PRIV_CMD_ENTRY {
 
 struct COMMAND_FILE { // commands and request codes of one source file
     std::span<const PRIV_CMD_ENTRY> set, show;
-    std::span<const IOCTL_CODE_ROW> codes; // request codes; they are searched before the tables of the dispatchers
+    std::span<const IOCTL_CODE_ROW> codes; // handlers of request codes; find_ioctl_code_row() searches them first
 };
 using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 
@@ -36,13 +36,14 @@ using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 #include "ql_wifi/embedded/common/commands/command_files.h"
 #undef COMMANDS_OF
 
-// Run the commands in the request's buffer, and return 0 or an error. -T_EINVAL: a command was refused or is unknown.
-// -T_ENOMEM, -T_EFAULT: no command was run.
+// VSMPAPPrivIoctlSet() runs the "set" commands in the request's buffer, VSMPAPPrivIoctlShow() the "show" commands. Both
+// return 0 or an error. -T_EINVAL: a command failed or is unknown. -T_ENOMEM, -T_EFAULT: no command was run.
 int VSMPAPPrivIoctlSet(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPAPPrivIoctlShow(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
-// run_set_commands() and run_show_commands() also run commands that don't come from user space. Such commands apply to
-// the interface of the last request, or to that of a ScopedRequestTarget.
+// run_set_commands() and run_show_commands() run the commands in `text`, and return 0 or -T_EINVAL. The text may also
+// come from the driver itself. Its commands then apply to the interface of the last request, or to that of a
+// ScopedRequestTarget.
 COMMAND_FILES all_command_files();
 int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 int run_show_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);

@@ -84,8 +84,9 @@ void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
     PRINT_ALWAYS("\t\t\tAutoMCS[%02d]: %u (%d%%)\n", mcs, sent, 100);
 }
 
-// answers: false if the firmware did not answer an earlier request. The firmware then gets no further requests, because
-// each would take seconds. Returns false if the firmware did not answer.
+// Prints the frame counts of each associated station by MCS. answers: false if the firmware did not answer an earlier
+// request. The firmware then gets no further requests, because each would take seconds, and older counts are printed.
+// Returns false if the firmware did not answer.
 bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {

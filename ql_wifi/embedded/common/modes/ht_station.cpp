@@ -120,8 +120,9 @@ static MCS_AND_STREAMS usable_ht_mcs(const WDEV *wdev, const MAC_TABLE_ENTRY *en
     return {u8(8 * streams - 1), streams};
 }
 
-// Converts the configured MCS. Values up to 9 are a VHT MCS, used with all streams. Higher values are an HT MCS, which
-// also determines the number of streams. HT MCS 32 becomes MCS 0 with one stream.
+// Converts the configured MCS to a VHT MCS that the station supports. Values up to 9 are a VHT MCS, used with all
+// streams. Higher values are an HT MCS, which also determines the number of streams. HT MCS 32 becomes MCS 0 with one
+// stream.
 static MCS_AND_STREAMS usable_vht_mcs(TX_RATE_WORD most, u8 mcs)
 {
     constexpr u8 highest = 9;

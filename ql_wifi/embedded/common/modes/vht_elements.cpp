@@ -103,7 +103,7 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
 // --- operation ------------------------------------------------------------------------------------------------------
 static VHT_OPERATION own_vht_operation(const FrameContext &frame, u8 vht_bw)
 {
-    // Taken from the radio, because the settings may already contain the next channel.
+    // The second centre channel is read from the radio, because the settings may already contain the next channel.
     const u8 centre2 = channel_cfg_of_5g_radio(frame.pAd).ControlChannel2;
     const VHT_BLOCKS blocks = vht_width_and_centres(channel_on_air(frame.pAd, frame.channel), vht_bw, centre2);
     const u8 streams = wlan_config_get_rx_stream(frame.wdev);

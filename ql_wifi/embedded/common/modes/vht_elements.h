@@ -9,7 +9,7 @@
 u32 build_vht_ies(const FrameContext &, std::span<u8> room);
 
 constexpr u32 VHT_TXPWR_ENVELOPE_MAX = 5;
-// Returns the length, or 0 if "body" is too small.
+// Writes the body of a Transmit Power Envelope element. Returns its length, or 0 if "body" is too small.
 u32 build_vht_txpwr_envelope(VSMP_ADAPTER *, const WDEV *, std::span<u8> body);
 
 // Both functions return the channel width that an access point announces.

@@ -11,7 +11,8 @@
 
 struct BAND_FILES { // profile files of one card
     const char *path_2g, *path_5g, *merged;
-    // begins the names of BSSs from the 2.4 GHz file; its third letter ends the name of the second client link
+    // prefix for the device names of BSSs from the 2.4 GHz file; its third letter is appended to the name of the second
+    // client link
     const char *prefix;
 };
 static constexpr BAND_FILES kFiles[] = {
@@ -86,7 +87,8 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
         return PROFILE_FAILED;
     }
     store_merge_result(pAd, files, bands.bss_num);
-    write_profile(files.merged, text, true); // only for the administrator; the driver never reads the merged file
+    // only the administrator can read this file, and the driver itself never reads it
+    write_profile(files.merged, text, true);
     return PROFILE_MERGED;
 }
 

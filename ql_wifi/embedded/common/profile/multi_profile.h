@@ -21,9 +21,9 @@ u8 is_multi_profile_enable(const VSMP_ADAPTER *);
 u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *);
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *);
 
-// Change the device name of an interface that belongs to the second file of a merged profile. For a BSS, "name" gets
-// another prefix, and *bss becomes the index of the BSS in the second file. For a client link, one letter is appended
-// to "name". The names of other interfaces stay as they are. Both functions always return 0.
+// Both functions change the device name of an interface that belongs to the second file of a merged profile. For a BSS,
+// "name" gets another prefix, and *bss becomes the index of the BSS in the second file. For a client link, one letter
+// is appended to "name". The names of other interfaces stay as they are. The functions always return 0.
 int multi_profile_devname_req(VSMP_ADAPTER *, char *name, u8 *bss); // name: 32 bytes
 int multi_profile_apcli_devname_req(VSMP_ADAPTER *, char *name, u32 link);
 
