@@ -265,8 +265,7 @@ void BssTableDeleteOldest(BSS_TABLE *table)
     BssTableDeleteEntry(table, bssid, oldest->Channel);
 }
 
-// Sorts the entries by RSSI. An exchange sort first determines the order by indexes. Only then are the entries copied,
-// because they are large.
+// Sorts the entries by RSSI. First sorts only their indexes, and then moves the entries, because entries are large.
 void BssTableSortByRssi(BSS_TABLE *table, u8 weakest_first)
 {
     const u32 n = table->BssNr;

@@ -103,7 +103,7 @@ void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     if (wsc.WscApCliScanMode)
         LOG(LOG_SEC, LOG_TRACE, "[go_on_with_push_button] %s AP-Client WPS Partial Scan done!!!\n", band_name(wdev));
-    constexpr u32 at_once = 1; // ms. The timer's handler then runs before the scan of another link replaces the results
+    constexpr u32 at_once = 1; // ms. The timer's handler must run before the scan of another link replaces the results
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 

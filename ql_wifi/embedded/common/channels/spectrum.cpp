@@ -284,8 +284,8 @@ FrameElement find_last_complete_element(const MLME_QUEUE_ELEM *elem, u32 from, u
     return found;
 }
 
-// Returns the station table entry of a frame's sender. The frame can change our channel or transmit power. Null: the
-// sender is not associated or its port is closed, so the frame must be ignored.
+// Returns the station table entry of a frame's sender. Null: the sender is not associated, or its port is closed. The
+// frame must then be ignored, because it could change our channel or transmit power.
 MAC_TABLE_ENTRY *find_authorized_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);

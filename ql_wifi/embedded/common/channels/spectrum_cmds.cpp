@@ -124,7 +124,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     const WDEV *wdev = find_power_constraint_wdev(pAd);
     if (!wdev)
         return FALSE;
-    constexpr s32 max_constraint_db = 127; // larger values would overflow the s8 below
+    constexpr s32 max_constraint_db = 127; // a larger value would overflow the s8 in the calculation of `excess`
     const s32 decibels = os_str_tol(value, nullptr, 10);
     const u8 channel = wdev->channel;
     const u8 band = HcGetBandByWdev(wdev);

@@ -403,7 +403,8 @@ const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW> rows, 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 subcode, void *data, uptr extra)
 {
     const OS_HANDLE *os = pAd->OS_Handle;
-    get_wdev_by_ioctl_idx_and_iftype(pAd, os->ioctl_if, os->ioctl_if_type); // only logs an unknown interface type
+    // this call only logs an unknown interface type
+    get_wdev_by_ioctl_idx_and_iftype(pAd, os->ioctl_if, os->ioctl_if_type);
 
     const IOCTL_CODE_ROW *row = find_ioctl_code_row(kCodes, code);
     if (row)

@@ -10,7 +10,8 @@ enum : u32 {
     CMD_VSPRIV_IOCTL_PQT_CMD = 0x000F,
     CMD_VSPRIV_IOCTL_MAX_RATE_GET = 0x0027, // result: MAX_RATE_REQ
 
-    // "data" points to the argument or to the memory for the result. The comments give its type.
+    // IOCTL_CALL::data points to the argument or to the memory for the result. The comment behind a request code gives
+    // the type.
     CMD_VSPRIV_IOCTL_NETDEV_GET = 0x5000,    // result: NetDevice *, the card's main device
     CMD_VSPRIV_IOCTL_NETDEV_SET = 0x5001,    // argument: "data" is the NetDevice itself
     CMD_VSPRIV_IOCTL_OPMODE_GET = 0x5002,    // result: u32, OPMODE_*

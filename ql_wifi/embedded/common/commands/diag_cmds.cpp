@@ -184,7 +184,7 @@ int Set_RateAdaptInterval(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const s32 interval = parse_number(value), fast = parse_number(second + 1);
     PRINT("%s():Set RateAdaptation TimeInterval as(%d:%d) ms\n", __func__, interval, fast);
-    BhLock guard{pAd->MacTabLock}; // the rate adaptation in the driver reads both intervals under this lock
+    BhLock guard{pAd->MacTabLock}; // no tasklet or timer handler runs while the two intervals change
     pAd->RateAdaptInterval = u32(interval);
     pAd->QuickResponseInterval = u32(fast);
     if (pAd->QuickResponseRunning)

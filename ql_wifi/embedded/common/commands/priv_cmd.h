@@ -14,8 +14,8 @@
 #include <span>
 #include <utility>
 
-// Handler of a command. TRUE: done. FALSE: refused. The handler may change the text in value. value is null if the
-// command has no "=".
+// Handler of a private command. Returns TRUE if the command succeeded. value: text behind the "=", which the handler
+// may change. Null if the command has no "=".
 using PRIV_CMD_PROC = int (*)(VSMP_ADAPTER *, char *value);
 
 enum : u8 { CMD_FOR_ANY = 0, CMD_FOR_BSS = 1, CMD_FOR_LINK = 2 }; // interfaces for which a command is accepted

@@ -203,7 +203,7 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
     if (wlan_operate_get_ht_bw(wdev) == HT_BW_40M && (mcs == 32 || mcs == MCS_AUTO))
         info.MCSSet[4] |= 0x01;
     info.VhtEnable = (wdev->PhyMode & WMODE_AC) != 0;
-    MlmeUpdateHtTxRates(pAd, u8(apidx)); // also updates the VHT width
+    MlmeUpdateHtTxRates(pAd, u8(apidx)); // this call also updates the VHT width of the interface
 }
 
 // --- centre channels ------------------------------------------------------------------------------------------------

@@ -186,7 +186,7 @@ void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILI
     };
     set_station_cap_flags(entry, caps);
 
-    entry->AmsduEnable = amsdu; // for the firmware's station record
+    entry->AmsduEnable = amsdu; // sent to the firmware with the station record
     entry->MmpsMode = (info & HT_CAP_SMPS) >> 2;
     entry->AMsduSize = (info & HT_CAP_AMSDU_SIZE) != 0;
     entry->MaxRAmpduFactor = peer->Parm & HT_PARM_MAX_AMPDU;

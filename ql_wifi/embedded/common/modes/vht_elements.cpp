@@ -20,7 +20,8 @@ static constexpr u8 MCS_MAP_NONE = 3;
 static bool is_160_or_80p80(u8 vht_bw) { return vht_bw == VHT_BW_160M || vht_bw == VHT_BW_80P80M; }
 
 // --- MCS maps: two bits for each stream -----------------------------------------------------------------------------
-static u16 vht_mcs_map(u8 streams, u8 code) // marks all streams above "streams" as not supported
+// returns an MCS map with "code" for the first "streams" streams; all others are marked as not supported
+static u16 vht_mcs_map(u8 streams, u8 code)
 {
     u16 map = 0xFFFF;
     for (u32 i = 0; i < streams; i++)

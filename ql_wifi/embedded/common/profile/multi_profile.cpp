@@ -66,7 +66,7 @@ static void store_merge_result(VSMP_ADAPTER *pAd, const BAND_FILES &files, const
 
 int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
 {
-    multi_profile_exit(pAd); // clears what a failed open may have left
+    multi_profile_exit(pAd); // clears the result of an earlier start of the card that failed
     const u32 card = get_dev_config_idx(pAd);
     if (card >= std::size(kFiles))
         return PROFILE_NOT_MERGED;
