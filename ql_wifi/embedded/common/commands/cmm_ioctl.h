@@ -56,7 +56,7 @@ enum : int { // errors of handlers that os/linux converts to negative error numb
 };
 
 struct MAX_RATE_REQ {
-    u32 priv_flags; // IOCTL_IF_TYPE_*
+    u32 priv_flags; // IOCTL_IF_TYPE_*; never read
     u32 rate;       // out: bit/s
 };
 

@@ -41,8 +41,8 @@ using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 int VSMPAPPrivIoctlSet(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPAPPrivIoctlShow(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
-// run_set_commands() and run_show_commands() run the commands in `text`, and return 0 or -T_EINVAL. The text may also
-// come from the driver itself. Its commands then apply to the interface of the last request, or to that of a
+// run_set_commands() and run_show_commands() run the commands in `text`, and return 0 or -T_EINVAL. Factory tests also
+// call run_set_commands(). The commands then apply to the interface of the last request, or to that of a
 // ScopedRequestTarget.
 COMMAND_FILES all_command_files();
 int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);

@@ -9,7 +9,7 @@ struct HT_PHY_MODE { // HT settings of an interface
     u8 TransmitNo;   // number of transmit antennas
     u8 HtMode;       // 1: greenfield mode
     u8 ExtOffset;    // EXT_CHA_*
-    u8 MCS;          // always MCS_AUTO
+    u8 MCS;          // always MCS_AUTO, and never read
     u8 BW;           // HT_BW_*
     u8 STBC, SHORTGI;
     u8 Channel;
