@@ -265,8 +265,7 @@ void BssTableDeleteOldest(BSS_TABLE *table)
     BssTableDeleteEntry(table, bssid, oldest->Channel);
 }
 
-// Sorts the entries by RSSI. An exchange sort first determines the order by indexes. Only then are the entries copied,
-// because they are large.
+// Sorts the entries by RSSI. First sorts only their indexes, and then moves the entries, because entries are large.
 void BssTableSortByRssi(BSS_TABLE *table, u8 weakest_first)
 {
     const u32 n = table->BssNr;
@@ -294,7 +293,7 @@ void BssTableSortByRssi(BSS_TABLE *table, u8 weakest_first)
             continue;
         os_move_mem(moved, &table->BssEntry[start], sizeof *moved);
         u32 to = start;
-        while (order[to] != start) { // moves the entries of one cycle, in which each entry takes the index of the next
+        while (order[to] != start) { // copies each entry of one cycle to the index that the previous copy has freed
             const u8 from = order[to];
             os_move_mem(&table->BssEntry[to], &table->BssEntry[from], sizeof *moved);
             order[to] = u8(to);

@@ -15,7 +15,7 @@
 
 #include <cstring>
 
-// Bit 7 marks a region that is fixed by the EEPROM. Nothing sets this bit.
+// Bit 7 of a region would mark a region that the EEPROM fixes, but no code sets this bit.
 static constexpr u8 REGION_NUMBER_MASK = 0x7F;
 
 using ChannelSpan = std::span<const CHANNEL_ENTRY>;

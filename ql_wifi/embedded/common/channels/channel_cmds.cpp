@@ -31,7 +31,7 @@ static int set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
     if (!VS_CfgSetCountryRegion(pAd, value, band))
         return FALSE;
     BuildChannelList(pAd);
-    // On a card with one radio, this BSS may be on 5 GHz.
+    // On a card with one radio, first_open_bss() may return a BSS on 5 GHz.
     WDEV *bss = band == REGION_2G ? first_open_bss(pAd, 0) : nullptr;
     return apply_setting_changes(pAd, bss && !is_5g_channel(bss->channel) ? bss : nullptr,
                                  UPDATE_TUNING | UPDATE_ALL_BEACONS);

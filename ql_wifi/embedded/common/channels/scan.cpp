@@ -98,12 +98,12 @@ void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    // The WPS timer is not running, or the partial scan continues.
+    // The timer must not expire now: it is not running, or the partial scan continues.
     if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel)
         return;
     if (wsc.WscApCliScanMode)
         LOG(LOG_SEC, LOG_TRACE, "[go_on_with_push_button] %s AP-Client WPS Partial Scan done!!!\n", band_name(wdev));
-    constexpr u32 at_once = 1; // ms. The timer's handler then runs before the scan of another link replaces the results
+    constexpr u32 at_once = 1; // ms. The timer's handler must run before the scan of another link replaces the results
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 

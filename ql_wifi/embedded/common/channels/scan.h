@@ -19,7 +19,8 @@ int scan_ch_restore(VSMP_ADAPTER *, u8 op_mode, WDEV *);
 void return_to_operating_channel(VSMP_ADAPTER *, u8 band);
 int scan_active(VSMP_ADAPTER *, u8 scan_type, WDEV *); // sends a probe request; FALSE: no memory
 
-// Returns the channel to scan after "channel", or 0 if no channel is left. A scan begins with channel 0.
+// Returns the channel to scan after "channel", or 0 if no channel is left. For channel 0, returns the first channel to
+// scan.
 u8 FindScanChannel(VSMP_ADAPTER *, u8 channel);
 u8 FindPartialScanChannel(VSMP_ADAPTER *);
 // TRUE from the request for a scan until the radio is back on its operating channel.

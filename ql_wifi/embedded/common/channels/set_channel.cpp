@@ -138,8 +138,8 @@ static int switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // True: the channel is too narrow for this interface, or for the first BSS of the band. When this BSS starts, it would
-// leave the channel and take the other interfaces along. False if a client link is up: the BSSs then use a smaller
-// width, and the link can follow its root access point to any channel.
+// select another channel for the whole band. Always false if a client link is up: the BSSs then use a smaller width,
+// and the link can follow its root access point to any channel.
 static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const u8 band = HcGetBandByWdev(wdev);

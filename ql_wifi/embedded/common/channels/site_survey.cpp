@@ -178,7 +178,7 @@ int VSMPIoctlGetSiteSurvey(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
         u32 number = 0;
         for (const BSS_ENTRY &bss : table)
             if (shown(bss) && number++ >= start && !add_bss_row(text, number - 1, bss))
-                break; // The reply is full. The next request begins with this row.
+                break; // The reply is full. The caller can request the remaining rows, beginning with this one.
     }
     const int status = text.send(call.req);
     LOG(LOG_CFG, LOG_TRACE, "VSMPIoctlGetSiteSurvey - wrq->u.data.length = %d\n", call.req->length);

@@ -106,7 +106,7 @@ SPECTRUM_REQ *add_spectrum_request_locked(SPECTRUM_REQ_TAB *table, u8 token)
     return entry;
 }
 
-// Returns null, with a line in the log, if the table was not allocated.
+// Returns the table. Logs an error and returns null if the table was not allocated.
 template <TablePointer Table>
 SPECTRUM_REQ_TAB *get_request_table(VSMP_ADAPTER *pAd, const char *caller)
 {
@@ -248,7 +248,9 @@ enum : u8 { REPORT_BASIC = 0, REPORT_CCA = 1, REPORT_RPI = 2 };
 struct MeasureReport {
     u8 token, mode, type;
     u8 channel, start[8], duration[2];
-    u8 map; // in a basic report: the map. In an RPI histogram: the first of eight densities
+    // In a basic report: bitmap of what the station has detected, such as MAP_RADAR. In an RPI histogram: the first of
+    // eight densities
+    u8 map;
 };
 WIRE_SIZE(MeasureReport, 15);
 constexpr u8 MAP_RADAR = 0x08;
@@ -282,8 +284,8 @@ FrameElement find_last_complete_element(const MLME_QUEUE_ELEM *elem, u32 from, u
     return found;
 }
 
-// Returns the station table entry of a frame's sender. The frame can change our channel or transmit power. Null: the
-// sender is not associated or its port is closed, so the frame must be ignored.
+// Returns the station table entry of a frame's sender. Null: the sender is not associated, or its port is closed. The
+// frame must then be ignored, because it could change our channel or transmit power.
 MAC_TABLE_ENTRY *find_authorized_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);

@@ -12,9 +12,9 @@ struct SPECTRUM_REQ;
 struct VSMP_ADAPTER;
 
 // --- our requests that wait for a report, found by their dialog token ------------------------------------------------
-int MeasureReqTabInit(VSMP_ADAPTER *); // returns STATUS_OK or STATUS_FAIL
+int MeasureReqTabInit(VSMP_ADAPTER *); // allocates the table of measurement requests; returns STATUS_OK or STATUS_FAIL
 void MeasureReqTabExit(VSMP_ADAPTER *);
-int TpcReqTabInit(VSMP_ADAPTER *); // returns STATUS_OK or STATUS_FAIL
+int TpcReqTabInit(VSMP_ADAPTER *); // allocates the table of TPC requests; returns STATUS_OK or STATUS_FAIL
 void TpcReqTabExit(VSMP_ADAPTER *);
 
 SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *, u8 token); // returns null if no request with this token waits

@@ -103,8 +103,8 @@ static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- our own transmit power -----------------------------------------------------------------------------------------
-// Returns the interface whose channel the power constraint is calculated for: the first BSS on 5 GHz, because only 5
-// GHz beacons contain the constraint. Without such a BSS, returns the interface of station table entry 0.
+// Returns the interface for whose channel the power constraint is calculated. This is the first BSS on 5 GHz, because
+// only 5 GHz beacons contain the constraint. Without such a BSS, returns the interface of station table entry 0.
 static const WDEV *find_power_constraint_wdev(const VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
@@ -124,7 +124,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     const WDEV *wdev = find_power_constraint_wdev(pAd);
     if (!wdev)
         return FALSE;
-    constexpr s32 max_constraint_db = 127; // larger values would overflow the s8 below
+    constexpr s32 max_constraint_db = 127; // a larger value would overflow the s8 in the calculation of `excess`
     const s32 decibels = os_str_tol(value, nullptr, 10);
     const u8 channel = wdev->channel;
     const u8 band = HcGetBandByWdev(wdev);

@@ -8,7 +8,7 @@
 
 #include <span>
 
-// Returns the number at the beginning of the text. 0: the text does not begin with a number.
+// Returns the number at the beginning of the text. Returns 0 if the text is null or does not begin with a number.
 inline s32 parse_number(const char *text, u32 base = 10) { return text ? os_str_tol(text, nullptr, base) : 0; }
 
 // Reads numbers that are separated by one of the separators. A "-" directly behind a separator makes the next number
@@ -16,31 +16,33 @@ inline s32 parse_number(const char *text, u32 base = 10) { return text ? os_str_
 // is full.
 u32 parse_number_list(const char *text, std::span<s32> numbers, const char *separators = "-", u32 base = 10);
 
-// Reads pairs of hexadecimal digits up to the end of the text, and returns the number of bytes. 0: the text is empty,
-// has an odd number of digits, contains another character, or is too long. The contents of `bytes` are undefined then.
+// Reads pairs of hexadecimal digits up to the end of the text, and returns the number of bytes read. Returns 0 if the
+// text is empty, has an odd number of digits, contains another character, or is too long for `bytes`. The contents of
+// `bytes` are undefined then.
 u32 read_hex_bytes(const char *text, std::span<u8> bytes);
 
 // Reads bytes from a text like "0a:1b:...", with two digits each, until `bytes` is full. Returns the text behind the
-// last byte. Null: the text has another form, and the contents of `bytes` are undefined.
+// last byte. Returns null if the text has another form; the contents of `bytes` are undefined then.
 const char *parse_colon_bytes(const char *text, std::span<u8> bytes);
 
-// Reads a MAC address like "aa:bb:cc:dd:ee:ff". Returns the text behind the address. Null: the text does not begin with
-// an address, and nothing is stored.
+// Reads a MAC address like "aa:bb:cc:dd:ee:ff". Returns the text behind the address. Returns null and stores nothing if
+// the text does not begin with an address.
 const char *parse_colon_mac(const char *text, u8 *addr);
 
-// Reads a hexadecimal number. If it has more than eight digits, the last eight count. An empty text is 0. FALSE: the
-// text contains another character, and nothing is stored.
+// Reads a hexadecimal number. If it has more than eight digits, the last eight count. An empty text is read as 0.
+// Returns FALSE and stores nothing if the text contains any other character.
 int parse_hex_string(const char *text, u32 *value);
 
-u8 band_of_request(VSMP_ADAPTER *); // returns band 0 if the interface is bound to no band
+// returns the band of the request's interface; 0 if the interface is bound to no band
+u8 band_of_request(VSMP_ADAPTER *);
 
-// Copies the text in the request's buffer, and terminates it. Returns 0 or an error. -T_EFAULT: the buffer can't be
-// read. -T_EINVAL: the text is too long. Such a text is refused, because its beginning alone would be a different
-// value.
+// Copies the text from the request's user-space buffer, and terminates the copy. Returns 0, -T_EFAULT if the buffer
+// can't be read, or -T_EINVAL if the text is too long. Such a text is not shortened, because its beginning alone would
+// be a different value.
 int copy_request_text(const IOCTL_REQ_DATA *, std::span<char> text);
 
-// Copies a record from the request's buffer. Returns 0 or an error. -T_EINVAL: the buffer is shorter than the record.
-// -T_EFAULT: the buffer can't be read, and the contents of the record are undefined.
+// Copies a record from the request's user-space buffer. Returns 0, or -T_EINVAL if the buffer is shorter than the
+// record. Returns -T_EFAULT if the buffer can't be read; the contents of the record are undefined then.
 template <class Record>
 int copy_request_record(const IOCTL_REQ_DATA *req, Record *record)
 {

@@ -1,5 +1,5 @@
-// Functions that set one value of the configuration, for keys of the profile and for private commands. TRUE: the value
-// was stored.
+// Functions that store one value of the configuration, for keys of the profile and for private commands, and functions
+// that convert such values to text. Unless a comment says otherwise, an `int` result is TRUE if the value was stored.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,28 +8,31 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct WSC_CTRL;
 
-// Switches the radio of the interface's band on or off, with all BSSs on this band. FALSE: the radio was not switched,
-// or the firmware refused a BSS.
+// Switches the radio of the interface's band on or off, with all BSSs on this band. Returns TRUE without an action if
+// the radio is in the wanted state already. Returns FALSE if the radio can't be switched, or if the firmware refuses a
+// BSS.
 int set_band_radio_enabled(VSMP_ADAPTER *, WDEV *, u8 on);
 
 // --- 802.11 modes (WMODE_*) and their configuration numbers, 0 to 16 ----------------------------------------------
 u8 cfgmode_2_wmode(u8 number);
-u8 wmode_2_cfgmode(u8 wmode); // returns 0 if these modes have no number
-// Removes modes that the chip does not support, but only for the first capability that is missing. Always returns TRUE.
+u8 wmode_2_cfgmode(u8 wmode); // returns 0 (802.11b/g) if these modes have no number
+// Removes modes that the chip does not support, but only for the first capability that is missing. If no mode is left,
+// *wmode becomes WMODE_2G | WMODE_5G. Always returns TRUE.
 int wmode_valid_and_correct(VSMP_ADAPTER *, u8 *wmode);
 int VS_CfgSetWirelessMode(VSMP_ADAPTER *, const char *text, WDEV *);
-// Sets only CommonCfg.CfgMode: the caller sets the PhyMode of the BSS.
+// Stores the mode in CommonCfg.CfgMode. The PhyMode of the BSS does not change: the caller sets it.
 int VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *, const char *text);
 
 // --- regions, addresses and rates ----------------------------------------------------------------------------------
 constexpr u8 REGION_5G = 1, REGION_2G = 2; // values for the parameter `band`. RF_CAP_* has the opposite order
 int VS_CfgSetCountryRegion(VSMP_ADAPTER *, const char *text, u8 band);
-int VS_CfgSetMacAddress(VSMP_ADAPTER *, const char *text, u32 bss); // bss 0: sets the address of the card
+// bss: index of the BSS; 0 sets the address of the card
+int VS_CfgSetMacAddress(VSMP_ADAPTER *, const char *text, u32 bss);
 int VS_CfgSetShortSlot(VSMP_ADAPTER *, const char *text);
 int VS_CfgSetAutoFallBack(VSMP_ADAPTER *, const char *text);
 
 void set_ba_cap(VSMP_ADAPTER *, u32 field, u32 value);            // sets a BA_CAP_* field of CommonCfg.BACapability
-void set_ba_cap_and_config(VSMP_ADAPTER *, u32 field, u32 value); // sets the field in REGBACapability as well
+void set_ba_cap_and_config(VSMP_ADAPTER *, u32 field, u32 value); // sets the field in BACapability and REGBACapability
 // sets BA_CAP_AUTO and BA_CAP_POLICY in BACapability and REGBACapability
 void set_auto_ba_enabled(VSMP_ADAPTER *, bool on);
 
@@ -44,7 +47,7 @@ int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *);
 
 // --- texts for displays --------------------------------------------------------------------------------------------
 const char *get_phymode_str(u8 mode); // mode: MODE_*
-const char *GetEncryptType(u8 type);  // type: 0 WEP, 1 none, 4 TKIP, 6 AES, 11 TKIP and AES, as in tools
+const char *GetEncryptType(u8 type);  // type: 0 WEP, 1 none, 4 TKIP, 6 AES, 11 TKIP and AES
 const char *GetAuthMode(u8 mode);     // mode: 0 (open) to 9 (WPA and WPA2 with a passphrase)
 u32 bw_2_str(u8 bw, char *buf);       // bw: BW_*; returns the length of the text
 u32 extcha_2_str(u8 ext_cha, char *buf);

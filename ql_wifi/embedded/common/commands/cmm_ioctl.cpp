@@ -193,7 +193,8 @@ static s32 VIRTUAL_IF_DEC(VSMP_ADAPTER *pAd)
     return pAd->VirtualIfCnt--;
 }
 
-static u32 bss_idx_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev) // returns bcn_slot_num if no BSS uses the device
+// returns the index of the device's BSS, or bcn_slot_num if no BSS uses the device
+static u32 bss_idx_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 {
     u32 apidx = 0;
     while (apidx < pAd->chipCap.bcn_slot_num && pAd->ApCfg.MBSSID[apidx].wdev.if_dev != net_dev)
@@ -272,8 +273,8 @@ static int inf_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// Returns the access point to which a client link is connected. Null: the link is not connected, or the device is no
-// client link.
+// Returns the root access point of the client link for which the request asks. Returns null if the link is not
+// connected, or if the request is for another type of interface.
 static const MAC_TABLE_ENTRY *find_root_ap(VSMP_ADAPTER *pAd, const WIRELESS_STATS_REQ &req)
 {
     const s32 link = req.priv_flags == IOCTL_IF_TYPE_APCLI ? ApCliIfLookUp(pAd, req.dev_addr) : -1;
@@ -402,7 +403,8 @@ const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW> rows, 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 subcode, void *data, uptr extra)
 {
     const OS_HANDLE *os = pAd->OS_Handle;
-    get_wdev_by_ioctl_idx_and_iftype(pAd, os->ioctl_if, os->ioctl_if_type); // only logs an unknown interface type
+    // this call only logs an unknown interface type
+    get_wdev_by_ioctl_idx_and_iftype(pAd, os->ioctl_if, os->ioctl_if_type);
 
     const IOCTL_CODE_ROW *row = find_ioctl_code_row(kCodes, code);
     if (row)

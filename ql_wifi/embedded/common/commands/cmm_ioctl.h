@@ -10,7 +10,8 @@ enum : u32 {
     CMD_VSPRIV_IOCTL_PQT_CMD = 0x000F,
     CMD_VSPRIV_IOCTL_MAX_RATE_GET = 0x0027, // result: MAX_RATE_REQ
 
-    // "data" points to the argument or to the memory for the result. The comments give its type.
+    // IOCTL_CALL::data points to the argument or to the memory for the result. The comment behind a request code gives
+    // the type.
     CMD_VSPRIV_IOCTL_NETDEV_GET = 0x5000,    // result: NetDevice *, the card's main device
     CMD_VSPRIV_IOCTL_NETDEV_SET = 0x5001,    // argument: "data" is the NetDevice itself
     CMD_VSPRIV_IOCTL_OPMODE_GET = 0x5002,    // result: u32, OPMODE_*
@@ -55,7 +56,7 @@ enum : int { // errors of handlers that os/linux converts to negative error numb
 };
 
 struct MAX_RATE_REQ {
-    u32 priv_flags; // IOCTL_IF_TYPE_*
+    u32 priv_flags; // IOCTL_IF_TYPE_*; never read
     u32 rate;       // out: bit/s
 };
 
@@ -70,7 +71,8 @@ struct IOCTL_CODE_ROW {
     int (*handler)(VSMP_ADAPTER *, const IOCTL_CALL &);
 };
 
-// Returns the row with this code, or null. The codes of all COMMAND_FILEs are searched before these rows.
+// Returns the row with the request code, or null. Searches the tables of all COMMAND_FILEs first, and the given rows
+// last.
 const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW>, u32 code);
 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u32 code, u32 subcode, void *data, uptr extra);

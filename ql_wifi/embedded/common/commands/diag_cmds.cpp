@@ -73,7 +73,7 @@ int ShowPDMAProc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-int show_pwr_info(VSMP_ADAPTER *, char *) { return FALSE; } // this chip does not report its power
+int show_pwr_info(VSMP_ADAPTER *, char *) { return FALSE; } // always fails, because this chip does not report its power
 
 int ShowBBPInfo(VSMP_ADAPTER *pAd, char *)
 {
@@ -184,7 +184,7 @@ int Set_RateAdaptInterval(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const s32 interval = parse_number(value), fast = parse_number(second + 1);
     PRINT("%s():Set RateAdaptation TimeInterval as(%d:%d) ms\n", __func__, interval, fast);
-    BhLock guard{pAd->MacTabLock}; // the timer's handler and the periodic work read both intervals
+    BhLock guard{pAd->MacTabLock}; // no tasklet or timer handler runs while the two intervals change
     pAd->RateAdaptInterval = u32(interval);
     pAd->QuickResponseInterval = u32(fast);
     if (pAd->QuickResponseRunning)
@@ -214,7 +214,8 @@ int SetRF(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// Prints 0 for all times: the firmware sends the beacons, and the driver does not learn when.
+// Prints the beacon state of each BSS that sends beacons. All times are printed as 0, because the firmware sends the
+// beacons and does not report when.
 int Set_AP_DumpTime_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 history = 5, unknown = 0;

@@ -6,8 +6,8 @@
 
 #include <span>
 
-// The firmware image for the N9 processor ends with two of these records. The first one contains version and build
-// time.
+// The firmware image for the N9 processor ends with two N9_DESCRIPTION records. The first of them contains the version
+// and the build time.
 struct N9_DESCRIPTION {
     u8 reserved0[8];
     le16 build;

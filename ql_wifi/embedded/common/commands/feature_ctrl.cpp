@@ -96,7 +96,8 @@ static int Set_Led_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- measurements and queue limits ----------------------------------------------------------------------------------
-// value: 1 collects ten channel condition numbers, and then stops by itself. 0 stops earlier.
+// Starts or stops the collection of channel condition numbers. value: 1 starts a collection, which ends after ten
+// numbers. 0 ends it earlier.
 static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value)
 {
     const bool start = os_str_tol(value, nullptr, 10) != 0;

@@ -3,7 +3,7 @@
 
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 
-// These functions send the configured settings to the firmware when the card opens. If RED is off, red_is_enabled()
-// sends nothing.
+// Both functions are called when the card starts. red_is_enabled() switches RED on in the firmware if red_en is set,
+// and otherwise sends nothing. cp_support_is_enabled() sends the mode in cp_support.
 void red_is_enabled(VSMP_ADAPTER *);
 void cp_support_is_enabled(VSMP_ADAPTER *);

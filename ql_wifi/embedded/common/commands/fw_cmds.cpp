@@ -263,7 +263,8 @@ int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     const RestartLock turn(pAd);
     constexpr const char *who = "Set_RadioOn_Proc";
-    // When a factory test ends, it leaves the radio in the state that is set here.
+    // If RadioWasOff were set, a factory test would switch the radio off at its end. It must keep the state that is set
+    // here.
     pAd->ATECtrl.Band[HcGetBandByWdev(wdev)].RadioWasOff = FALSE;
     // "RadioOn=2" is never equal to the current state, so the steps below also run for a radio that is on.
     if (wanted == !IsHcRadioCurStatOffByChannel(pAd, wdev->channel)) {
@@ -280,7 +281,7 @@ int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
             return TRUE;
         }
     }
-    // The radio is also switched on again if it could not be switched off.
+    // MlmeRadioOn() also runs if the radio could not be switched off.
     const bool is_on = MlmeRadioOn(pAd, wdev) == STATUS_OK;
     LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", who);
     APStartUpByRf(pAd, rf);

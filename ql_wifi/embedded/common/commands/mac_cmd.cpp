@@ -18,8 +18,9 @@ constexpr u32 UNPRIVILEGED_REG_END = 0x40000;
 constexpr u32 WINDOW_SIZE = 0x100000;
 
 // --- "mac" ----------------------------------------------------------------------------------------------------------
-// Reads a register, or writes it if value is not null. An address that no mapped range contains is used as an offset in
-// the register window. From WINDOW_SIZE on, the register is accessed by its chip address instead.
+// Reads a register, or writes it if value is not null. ql_mac_cr_range_mapping() converts chip addresses to offsets in
+// the register window. If it knows no offset, the address itself is used as the offset. An address from WINDOW_SIZE on
+// is outside the window, and is accessed by chip_read() or chip_write().
 u32 access_register(VSMP_ADAPTER *pAd, u32 address, const u32 *value)
 {
     u32 offset = address & ~3u;
@@ -33,7 +34,8 @@ u32 access_register(VSMP_ADAPTER *pAd, u32 address, const u32 *value)
     return value ? *value : reg_read(pAd, offset);
 }
 
-char *split_text_at(char *text, char separator) // returns the text behind the separator, or null
+// ends the text at the separator; returns the text behind the separator, or null if there is none
+char *split_text_at(char *text, char separator)
 {
     char *found = std::strchr(text, separator);
     if (found)
@@ -70,7 +72,8 @@ bool parse_register_range(char *text, RegisterRange *item)
     return true;
 }
 
-// False: the reply is full.
+// Reads all registers of the range, or writes only the first one. Appends each value to the reply. Returns false if the
+// reply is full.
 bool access_register_range(VSMP_ADAPTER *pAd, const RegisterRange &item, ReplyText &reply)
 {
     for (u64 address = item.first; address <= (item.writes ? item.first : item.last); address += 4) {
@@ -90,7 +93,7 @@ void log_mac_registers(VSMP_ADAPTER *pAd)
 
 int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    char text[256] = {}; // a copy, because the caller could change its buffer meanwhile
+    char text[256] = {}; // copy of the command, because the caller could change its own buffer while the command runs
     if (const int status = call.req->length < 2 ? 0 : copy_request_text(call.req, text))
         return status;
     char *next = text + std::strspn(text, " ");

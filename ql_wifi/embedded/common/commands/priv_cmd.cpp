@@ -38,7 +38,8 @@ struct COMMAND {
     char *value; // text behind the "=", or null
 };
 
-// Runs one command. False: the keyword is unknown, and the caller runs none of the commands behind it.
+// Runs one command, and sets *result to -T_EINVAL if the command fails. Returns false if the keyword is unknown. The
+// caller then runs none of the commands behind it.
 static bool run_command(VSMP_ADAPTER *pAd, COMMAND_FILES files, COMMAND_ROWS rows, const COMMAND &command, int *result)
 {
     if (const PRIV_CMD_ENTRY *row = find_command(files, rows, command.keyword)) {
@@ -69,8 +70,8 @@ static char *next_command(char **text)
     return command;
 }
 
-// True: a value contains a comma. This is so if the word behind a comma is neither KEY=VALUE nor a known command.
-// Without this check, only the first part of a passphrase with a comma would be set, and stations could no longer join.
+// True: a value contains a comma, because the word behind a comma is neither KEY=VALUE nor a known command. Without
+// this check, only the beginning of a passphrase with a comma would be set, and stations could no longer join.
 static bool has_comma_in_value(COMMAND_FILES files, std::string_view text)
 {
     bool follows_value = false;

@@ -14,8 +14,8 @@
 #include <span>
 #include <utility>
 
-// Handler of a command. TRUE: done. FALSE: refused. The handler may change the text in value. value is null if the
-// command has no "=".
+// Handler of a private command. Returns TRUE if the command succeeded. value: text behind the "=", which the handler
+// may change. Null if the command has no "=".
 using PRIV_CMD_PROC = int (*)(VSMP_ADAPTER *, char *value);
 
 enum : u8 { CMD_FOR_ANY = 0, CMD_FOR_BSS = 1, CMD_FOR_LINK = 2 }; // interfaces for which a command is accepted
@@ -28,7 +28,7 @@ struct PRIV_CMD_ENTRY {
 
 struct COMMAND_FILE { // commands and request codes of one source file
     std::span<const PRIV_CMD_ENTRY> set, show;
-    std::span<const IOCTL_CODE_ROW> codes; // request codes; they are searched before the tables of the dispatchers
+    std::span<const IOCTL_CODE_ROW> codes; // handlers of request codes; find_ioctl_code_row() searches them first
 };
 using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 
@@ -36,13 +36,14 @@ using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 #include "ql_wifi/embedded/common/commands/command_files.h"
 #undef COMMANDS_OF
 
-// Run the commands in the request's buffer, and return 0 or an error. -T_EINVAL: a command was refused or is unknown.
-// -T_ENOMEM, -T_EFAULT: no command was run.
+// VSMPAPPrivIoctlSet() runs the "set" commands in the request's buffer, VSMPAPPrivIoctlShow() the "show" commands. Both
+// return 0 or an error. -T_EINVAL: a command failed or is unknown. -T_ENOMEM, -T_EFAULT: no command was run.
 int VSMPAPPrivIoctlSet(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPAPPrivIoctlShow(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
-// run_set_commands() and run_show_commands() also run commands that don't come from user space. Such commands apply to
-// the interface of the last request, or to that of a ScopedRequestTarget.
+// run_set_commands() and run_show_commands() run the commands in `text`, and return 0 or -T_EINVAL. Factory tests also
+// call run_set_commands(). The commands then apply to the interface of the last request, or to that of a
+// ScopedRequestTarget.
 COMMAND_FILES all_command_files();
 int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 int run_show_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);

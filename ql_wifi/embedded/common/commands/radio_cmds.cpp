@@ -16,8 +16,8 @@
 #include "ql_wifi/test_mode/ate_rx.h"
 
 // --- compatibility with older stations ------------------------------------------------------------------------------
-// Stores the setting. If a band is on a 2.4 GHz channel, sends the slot time to the chip. Then each running BSS
-// announces the slot time that its stations support.
+// Stores whether short slots are used. If a band is on a 2.4 GHz channel, sends the slot time to the chip. Then each
+// running BSS announces the slot time that its stations support.
 static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!VS_CfgSetShortSlot(pAd, value))

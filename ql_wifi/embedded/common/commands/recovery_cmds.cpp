@@ -165,7 +165,7 @@ int set_recover_lmac(VSMP_ADAPTER *pAd, char *)
     reg_write(pAd, GATES, gates);
     reg_update(pAd, RECEIVER, KEPT_MODES, receiver);
     reg_write(pAd, DROP, drop);
-    for (const u32 status : {0x24234, 0x24238, 0x24308, 0x2430C}) // writing a 1 clears the bit
+    for (const u32 status : {0x24234, 0x24238, 0x24308, 0x2430C}) // writing a 1 clears a status bit
         reg_write(pAd, status, reg_read(pAd, status));
     return done;
 }

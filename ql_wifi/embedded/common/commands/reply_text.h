@@ -22,8 +22,8 @@ class ReplyText {
     ~ReplyText();
     ReplyText(const ReplyText &) = delete;
 
-    // Appends formatted text. False: the text did not fit. Nothing of it was appended, and later calls append nothing,
-    // either.
+    // Appends formatted text. Returns false and appends nothing if the text does not fit. After that, all further calls
+    // fail, even for shorter texts.
     template <class... Args>
     bool add(const char *format, const Args &...args)
     {
@@ -34,11 +34,12 @@ class ReplyText {
     }
 
     const char *c_str() const { return text ? text : ""; }
-    int send(IOCTL_REQ_DATA *) const; // copies the text without a terminator; returns 0, -T_ENOMEM or -T_EFAULT
+    // copies the text without its terminator to the caller's buffer; returns 0, -T_ENOMEM or -T_EFAULT
+    int send(IOCTL_REQ_DATA *) const;
 
   private:
     bool commit_text_if_fits(u32 len);
     char *text; // null: out of memory
-    u32 room;   // length that the text may have. Set to `used` once a piece did not fit
+    u32 room;   // longest text that fits, without the terminator. After a text did not fit, `room` equals `used`
     u32 used;
 };

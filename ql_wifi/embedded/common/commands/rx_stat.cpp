@@ -60,7 +60,8 @@ void add_signal_levels(VSMP_ADAPTER *pAd, ReplyText &text)
     text.add("ACIHitLow          = %u\n", QlAsicGetRxStat(pAd, 12) >> 18 & 1);
 }
 
-void report_and_reset_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // counts since the last report
+// reports the frames since the last report
+void report_and_reset_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
 {
     const u32 errors = std::exchange(pAd->RxvFcsErr[band], 0), frames = std::exchange(pAd->RxvMdrdy[band], 0);
     text.add("MacMdrdyCount      = %u\n", frames);

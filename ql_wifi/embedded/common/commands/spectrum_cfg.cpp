@@ -151,7 +151,8 @@ int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
                                                            : QlCmdRfTestIcapParamSet(pAd, icap));
 }
 
-// Logs whether the capture is still running. TRUE: the firmware has reported this, with either result.
+// Logs whether the capture is still running. Returns TRUE if the firmware answered, also if the capture is still
+// running.
 int Get_Icap_WifiSpec_Result(VSMP_ADAPTER *pAd, const char *)
 {
     if (!sample_bit_width(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))

@@ -1,4 +1,5 @@
-// Private commands that capture raw samples in the receiver, and receiver tests that use them.
+// Private commands that capture raw samples in the receiver, and commands that set the receiver's ADC, gain and test
+// tone.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,8 +9,10 @@ struct ICAP_PARAM;
 
 // --- settings of a capture. node: the point in the receiver where the chip takes samples -----------------------------
 u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *);
-u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *, u32 node); // center frequency of the node's band in MHz, or 0
-u32 Get_Icap_WifiSpec_Bw_Info(VSMP_ADAPTER *, u32 node); // bandwidth: 0 is up to 20 MHz, 1 is 40 MHz, 2 is more
+// returns the center frequency of the node's band in MHz, or 0
+u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *, u32 node);
+// returns 0 for a channel width of up to 20 MHz, 1 for 40 MHz, and 2 for more
+u32 Get_Icap_WifiSpec_Bw_Info(VSMP_ADAPTER *, u32 node);
 
 void log_capture_settings(const char *who, const ICAP_PARAM &);
 

@@ -39,7 +39,8 @@ constexpr CounterRow kCounters[] = {
     {"FrameDuplicateCount = %d\n", &MacCounters::FrameDuplicateCount},
     {"ReceivedFragmentCount = %d\n", &MacCounters::ReceivedFragmentCount},
     {"MulticastReceivedFrameCount = %d\n", &MacCounters::MulticastReceivedFrameCount},
-    {"Rx drop due to out of resource  = %ld\n", nullptr}, // row NO_RESOURCE_ROW: RxNoResource has only 32 bits
+    // print_mac_counters() reads RxNoResource, which has only 32 bits
+    {"Rx drop due to out of resource  = %ld\n", nullptr},
     {"RealFcsErrCount = %d\n", &MacCounters::RealFcsErrCount},
     {"TransmittedFrameCount = %d\n", &MacCounters::TxSuccessCount},
     {"WEPUndecryptableCount = %d\n", &MacCounters::WEPUndecryptableCount},
@@ -73,8 +74,8 @@ bool is_associated_station(const MAC_TABLE_ENTRY &entry)
     return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC;
 }
 
-// Prints the frames sent at one MCS. The chip reports only one rate for the counts, so the expected and the used rate
-// are the same.
+// Prints how many frames were sent at one MCS. The chip reports only one rate for the counts, so the expected and the
+// used rate are the same.
 void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
 {
     if (!sent)
@@ -84,8 +85,9 @@ void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
     PRINT_ALWAYS("\t\t\tAutoMCS[%02d]: %u (%d%%)\n", mcs, sent, 100);
 }
 
-// answers: false if the firmware did not answer an earlier request. The firmware then gets no further requests, because
-// each would take seconds. Returns false if the firmware did not answer.
+// Prints the frame counts of each associated station by MCS. answers: false if the firmware did not answer an earlier
+// request. The firmware then gets no further requests, because each would take seconds, and older counts are printed.
+// Returns false if the firmware did not answer.
 bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {

@@ -17,8 +17,8 @@ static bool is_bss_active(const WDEV *wdev)
     return state == BSS_INFO_STATE_ACTIVE || state == BSS_INFO_STATE_ACTIVE_ACKED;
 }
 
-// Sends beacon and DTIM period of all running BSSs to the firmware. The basic part of the record contains them.
-// BSS_INFO_SYNC_MODE restarts the beacon timer.
+// Sends the beacon period and the DTIM period of all running BSSs to the firmware. The basic part of a BSS record
+// contains both periods. BSS_INFO_SYNC_MODE restarts the beacon timer.
 static bool send_bss_records(VSMP_ADAPTER *pAd)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd)) {

@@ -27,7 +27,8 @@ enum : u32 {                   // actions after a new value was stored, in this 
 // refused the records or the tuning, and the beacons were not updated.
 int apply_setting_changes(VSMP_ADAPTER *, WDEV *, u32 then);
 
-constexpr s32 VALUE_REFUSED = -0x7FFFFFFF; // VALUE_ROW::otherwise: the command fails, and nothing is stored
+// As VALUE_ROW::otherwise, this value makes the command fail for a number outside the range.
+constexpr s32 VALUE_REFUSED = -0x7FFFFFFF;
 
 struct VALUE_LINE { // a text that can be part of a template argument
     char text[96] = {};

@@ -5,8 +5,9 @@
 
 struct VSMP_ADAPTER;
 
-// Selects the store of the EEPROM image and sets its functions in chipOps. forced_mode: E2P_*_MODE, or 0 for the store
-// from the profile or, without one, the default store. Returns 0, or -1 if the card is gone.
+// Selects the store of the EEPROM image and sets its functions in chipOps. forced_mode: E2P_*_MODE. If forced_mode is
+// 0, the profile selects the store. If the profile names none, the default store is used. Returns 0, or -1 if the card
+// is gone.
 int VsmpChipOpsEepromHook(VSMP_ADAPTER *, u32 inf_type, u32 forced_mode);
 // Loads the image from its store, and applies its MAC address, antenna, LED, power and calibration settings. mac: MAC
 // address from the module parameter, or null. This address replaces that of the image, but not one from the profile.

@@ -137,10 +137,10 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
     return write_file_range(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
 }
 
-// Creates the card's image file with the bits set. The file's old content is used if it is not empty, or else the image
-// from the eFuse or the chip's default image. FALSE: the file was not written. The image in memory is restored
-// afterwards and doesn't get into the file: a factory test may have changed transmit powers in it, and these changes
-// end with the test.
+// Creates the card's image file, with the given bits set in one of its words. The file's old content is used if it is
+// not empty, or else the image from the eFuse or the chip's default image. FALSE: the file was not written. The image
+// in memory is restored afterwards and doesn't get into the file: a factory test may have changed transmit powers in
+// it, and these changes end with the test.
 static int create_eeprom_file_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     EepromState *in_use = os_alloc_zeroed<EepromState>(pAd), *store = pAd;

@@ -18,7 +18,7 @@ namespace {
 
 constexpr u32 CONTROLLER = 0x81000000; // chip address at which the remap window must begin
 constexpr u32 EFUSE_STATUS = 0x81070000, EFUSE_CONTROL = 0x81070008, EFUSE_DATA = 0x81070030;
-constexpr u32 NOT_USABLE = 0x40000000; // bit of EFUSE_STATUS
+constexpr u32 NOT_USABLE = 0x40000000; // bit of EFUSE_STATUS: the chip has no usable eFuse
 
 enum : u32 { // fields of EFUSE_CONTROL
     AOUT = 0x0000003F,

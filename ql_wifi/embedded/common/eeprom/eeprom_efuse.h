@@ -28,12 +28,12 @@ int vsmp_ee_load_from_efuse(VSMP_ADAPTER *);
 // Burns the image in memory into the eFuse. Skips blocks that are all ones. TRUE: successful.
 int vsmp_ee_write_to_efuse(VSMP_ADAPTER *);
 
-// Both functions read bytes of one block through the eFuse controller. They return the number of the physical block,
-// EFUSE_NO_BLOCK or EFUSE_UNREADABLE.
+// eFuseReadRegisters reads bytes of one block of the image, EfusePhysicalReadRegisters bytes of one physical block.
+// Both use the eFuse controller, and return the number of the physical block or one of these values:
 constexpr u8 EFUSE_NO_BLOCK = 0x3F;   // no physical block is assigned to this logical address, so the data are 0
 constexpr u8 EFUSE_UNREADABLE = 0xFF; // the controller returned no data
 u8 eFuseReadRegisters(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
-// Like eFuseReadRegisters, but fills "to" with 0xFF if the block is unreadable.
+// offset: counted from the beginning of the eFuse. If the block is unreadable, "to" is filled with 0xFF.
 u8 EfusePhysicalReadRegisters(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
 
 // eFuseRead and eFuseReadPhysical read any number of blocks. These two functions and eFuseGetFreeBlockCount return 0,

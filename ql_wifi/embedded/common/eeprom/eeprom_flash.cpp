@@ -10,8 +10,8 @@
 
 // --- image files of the flash ------------------------------------------------------------------------------------
 
-// The first two files contain 0x4000 bytes of the flash each. The third file contains the flash from offset 0x8000 to
-// its end.
+// Reads from the image file that contains the offset. The first two files contain 0x4000 bytes of the flash each. The
+// third file contains the flash from offset 0x8000 to its end.
 u32 flash_bin_read(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 {
     constexpr u32 PART_SIZE = 0x4000;

@@ -67,8 +67,8 @@ void merge_factory_calibration(VSMP_ADAPTER *pAd)
 
 // --- stored calibration ------------------------------------------------------------------------------------------
 
-// Reads CAL_BUFFER_SIZE bytes of stored calibration into a buffer, although its results may be shorter. results: their
-// length in bytes. True: all results were read.
+// Reads CAL_BUFFER_SIZE bytes of stored calibration into a buffer, and allocates the buffer if necessary. results:
+// number of bytes that the calibration needs, at most CAL_BUFFER_SIZE. True: at least these bytes were read.
 static bool load_calibration_buffer(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffer, u32 offset, u32 results)
 {
     if (!*buffer && os_alloc_mem(pAd, buffer, CAL_BUFFER_SIZE) != STATUS_OK)

@@ -31,7 +31,7 @@ static void deselect_serial_eeprom(VSMP_ADAPTER *pAd)
     pulse_eeprom_clock(pAd);
 }
 
-// Both functions transfer the most significant bit first.
+// send_eeprom_bits() and receive_eeprom_word() transfer the most significant bit first.
 static void send_eeprom_bits(VSMP_ADAPTER *pAd, u32 bits, u32 count)
 {
     while (count--) {

@@ -5,7 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-void detect_eeprom_address_width(VSMP_ADAPTER *); // sets e2p_addr_width
+void detect_eeprom_address_width(VSMP_ADAPTER *); // sets e2p_addr_width to 6 or 8 bits
 
 // Functions of this store for chipOps. The device contains only the first 128 or 512 bytes of the image. The rest comes
 // from the chip's default image, and is only in memory.

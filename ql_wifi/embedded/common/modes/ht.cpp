@@ -58,7 +58,8 @@ void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
     VSMPSetHT(pAd, &mode, wdev);
 }
 
-// Selects the other side for the secondary channel, or 20 MHz, if the channel doesn't allow the wanted setting.
+// If the channel doesn't allow the wanted secondary channel, selects the one on the opposite side. If neither is
+// allowed, selects 20 MHz.
 static void fit_ht_mode_to_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
 {
     const CHANNEL_ENTRY *entry = find_channel_entry(pAd, mode.Channel);
@@ -202,7 +203,7 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
     if (wlan_operate_get_ht_bw(wdev) == HT_BW_40M && (mcs == 32 || mcs == MCS_AUTO))
         info.MCSSet[4] |= 0x01;
     info.VhtEnable = (wdev->PhyMode & WMODE_AC) != 0;
-    MlmeUpdateHtTxRates(pAd, u8(apidx)); // also updates the VHT width
+    MlmeUpdateHtTxRates(pAd, u8(apidx)); // this call also updates the VHT width of the interface
 }
 
 // --- centre channels ------------------------------------------------------------------------------------------------
@@ -238,7 +239,8 @@ u8 get_cent_ch_by_htinfo(VSMP_ADAPTER *, const HT_OPERATION *op, const HT_CAPABI
 // --- HT elements ----------------------------------------------------------------------------------------------------
 u32 write_ht_capability(const FrameContext &frame, std::span<u8> room)
 {
-    if (frame.kind == FrameKind::Beacon) // first, because this may change the width that the element contains
+    // N_ChannelCheck() runs first, because it may change the width that the element contains
+    if (frame.kind == FrameKind::Beacon)
         N_ChannelCheck(frame.pAd, frame.wdev->PhyMode, frame.wdev->channel);
     HT_CAPABILITY cap = frame.wdev->HtCapability;
     // A probe request contains HtCapability unchanged. In other frames, the interface's configuration determines the

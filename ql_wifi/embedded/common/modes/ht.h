@@ -9,7 +9,7 @@ struct HT_PHY_MODE { // HT settings of an interface
     u8 TransmitNo;   // number of transmit antennas
     u8 HtMode;       // 1: greenfield mode
     u8 ExtOffset;    // EXT_CHA_*
-    u8 MCS;          // always MCS_AUTO
+    u8 MCS;          // always MCS_AUTO, and never read
     u8 BW;           // HT_BW_*
     u8 STBC, SHORTGI;
     u8 Channel;
@@ -25,7 +25,8 @@ void VSMPDisableDesiredHtInfo(VSMP_ADAPTER *, u8 channel);
 
 int restore_40_mhz(VSMP_ADAPTER *); // switches the 2.4 GHz BSSs back to 40 MHz; FALSE: the firmware refused
 
-// Both functions return the number of antenna paths that send or receive on the interface's band.
+// tx_paths_of() returns the number of antenna paths that send on the interface's band, rx_paths_of() the number of
+// those that receive.
 u8 tx_paths_of(const VSMP_ADAPTER *, const WDEV *);
 u8 rx_paths_of(const VSMP_ADAPTER *, const WDEV *);
 

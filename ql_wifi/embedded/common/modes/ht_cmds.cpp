@@ -59,7 +59,8 @@ static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 template <auto Get, auto Set>
 static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
-    finish_announced_channel_switch(pAd, wdev); // the beacons still announce the old channel and width
+    // until this call, the beacons may still announce the old channel and width
+    finish_announced_channel_switch(pAd, wdev);
     const u8 before = Get(wdev), ht_bw = wlan_operate_get_ht_bw(wdev);
     const u8 tuned = HcGetBw(pAd, wdev), centre = wdev->CentralChannel, ht_centre = pAd->CommonCfg.CentralChannel;
     const bool settles = is_5g_channel(wdev->channel) && is_bss_active(wdev);
@@ -337,7 +338,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"HtRxStream", Set_HtRxStream_Proc},
     {"HtMcs", Set_HtMcs_Proc},
     {"FixedTxMode", Set_FixedTxMode_Proc},
-    // Settings of the card. The interface of the command applies them at once.
+    // Settings of the card. They are applied at once to the interface that receives the command.
     {"HtOpMode", run_setting_command<VALUE_ROW{.field = stored_by<set_greenfield>,
                                                .most = 1,
                                                .line = "Set_HtOpMode_Proc::(HtOpMode=%d)\n",

@@ -120,8 +120,9 @@ static MCS_AND_STREAMS usable_ht_mcs(const WDEV *wdev, const MAC_TABLE_ENTRY *en
     return {u8(8 * streams - 1), streams};
 }
 
-// Converts the configured MCS. Values up to 9 are a VHT MCS, used with all streams. Higher values are an HT MCS, which
-// also determines the number of streams. HT MCS 32 becomes MCS 0 with one stream.
+// Converts the configured MCS to a VHT MCS that the station supports. Values up to 9 are a VHT MCS, used with all
+// streams. Higher values are an HT MCS, which also determines the number of streams. HT MCS 32 becomes MCS 0 with one
+// stream.
 static MCS_AND_STREAMS usable_vht_mcs(TX_RATE_WORD most, u8 mcs)
 {
     constexpr u8 highest = 9;
@@ -185,7 +186,7 @@ void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILI
     };
     set_station_cap_flags(entry, caps);
 
-    entry->AmsduEnable = amsdu; // for the firmware's station record
+    entry->AmsduEnable = amsdu; // sent to the firmware with the station record
     entry->MmpsMode = (info & HT_CAP_SMPS) >> 2;
     entry->AMsduSize = (info & HT_CAP_AMSDU_SIZE) != 0;
     entry->MaxRAmpduFactor = peer->Parm & HT_PARM_MAX_AMPDU;

@@ -43,9 +43,9 @@ static bool has_enabled_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     });
 }
 
-// True: the interface starts on the band's channel. If the channel is too narrow for the interface, the first interface
-// of a band changes it, unless a client link will search this channel for its root access point. An interface that
-// comes up beside others uses their channel, with the width that this channel allows.
+// True: the interface starts on the band's channel. The first interface of a band selects another channel if this
+// channel is too narrow for it, unless a client link will search this channel for its root access point. An interface
+// that comes up beside others uses their channel, with the width that this channel allows.
 static bool may_keep_band_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return IsChannelInList(pAd, channel) && (HcBandHasOtherOpenWdev(pAd, wdev) || has_enabled_link_on_band(pAd, wdev) ||

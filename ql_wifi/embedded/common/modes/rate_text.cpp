@@ -16,7 +16,8 @@ constexpr u8 SUBCARRIER_BITS[10] = {3, 6, 9, 12, 18, 24, 27, 30, 36, 40};
 constexpr u16 SUBCARRIERS[4] = {52, 108, 234, 468};
 constexpr u32 VHT_MCS_NUM = 10, HT_MCS_32 = 32;
 
-// Returns Mbit/s. A symbol takes 4 us, or 3.6 us with a short guard interval.
+// Returns the rate in Mbit/s. sixths: data bits of one symbol, in units of 1/6 bit. A symbol takes 4 us, or 3.6 us with
+// a short guard interval.
 constexpr u32 rate_from_symbol_bits(u32 sixths, bool short_gi)
 {
     return short_gi ? sixths * 10 / (6 * 36) : sixths / (6 * 4);
@@ -30,8 +31,8 @@ constexpr u32 vht_rate_mbps(u32 mcs, u32 streams, u32 bw, bool short_gi)
 }
 static_assert(vht_rate_mbps(0, 1, BW_20, false) == 6 && vht_rate_mbps(9, 4, BW_160, true) == 3466);
 
-// Returns Mbit/s. The rate of one stream is rounded down and then multiplied by the number of streams, because tools
-// expect these values.
+// Returns the rate of an HT MCS in Mbit/s. The rate of one stream is rounded down and then multiplied by the number of
+// streams, because tools expect these values.
 constexpr u32 ht_rate_mbps(u32 mcs, u32 bw, bool short_gi)
 {
     if (mcs == HT_MCS_32)

@@ -16,7 +16,7 @@ inline u32 rate_mbps(TX_RATE_WORD word)
 u8 getLegacyOFDMMCSIndex(u8 code);
 u8 RateIdToMbps(u32 rate_idx); // returns 0 if rate_idx is 14 or more
 
-TX_RATE_WORD rate_word_from_bits(u16 bits);                 // reverses rate_bits()
+TX_RATE_WORD rate_word_from_bits(u16 bits);                 // converts the result of rate_bits() back to a rate
 TX_RATE_WORD rate_from_statistic(const u8 (&last_rate)[8]); // last_rate: TX_STATISTIC::last_rate
 
 struct MAC_TABLE_ENTRY;

@@ -29,7 +29,8 @@ struct VHT_BLOCKS { // channel width and centre channels, as VHT elements contai
 VHT_BLOCKS vht_width_and_centres(u8 channel, u8 vht_bw, u8 centre2);
 
 // --- settings -------------------------------------------------------------------------------------------------------
-int SetCommonVHT(VSMP_ADAPTER *, WDEV *, u8 phy_mode, u8 channel); // returns FALSE if phy_mode contains no VHT
+// updates VhtCapability and vht_cent_ch of CommonCfg; returns FALSE if phy_mode contains no VHT
+int SetCommonVHT(VSMP_ADAPTER *, WDEV *, u8 phy_mode, u8 channel);
 void vsmp_set_vht(VSMP_ADAPTER *, DESIRED_HT_PHY_INFO *);
 u8 vht_bw_in_use(const WDEV *); // returns VHT_BW_*: the width that the interface uses at present
 

@@ -20,7 +20,8 @@ static constexpr u8 MCS_MAP_NONE = 3;
 static bool is_160_or_80p80(u8 vht_bw) { return vht_bw == VHT_BW_160M || vht_bw == VHT_BW_80P80M; }
 
 // --- MCS maps: two bits for each stream -----------------------------------------------------------------------------
-static u16 vht_mcs_map(u8 streams, u8 code) // marks all streams above "streams" as not supported
+// returns an MCS map with "code" for the first "streams" streams; all others are marked as not supported
+static u16 vht_mcs_map(u8 streams, u8 code)
 {
     u16 map = 0xFFFF;
     for (u32 i = 0; i < streams; i++)
@@ -103,7 +104,7 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
 // --- operation ------------------------------------------------------------------------------------------------------
 static VHT_OPERATION own_vht_operation(const FrameContext &frame, u8 vht_bw)
 {
-    // Taken from the radio, because the settings may already contain the next channel.
+    // The second centre channel is read from the radio, because the settings may already contain the next channel.
     const u8 centre2 = channel_cfg_of_5g_radio(frame.pAd).ControlChannel2;
     const VHT_BLOCKS blocks = vht_width_and_centres(channel_on_air(frame.pAd, frame.channel), vht_bw, centre2);
     const u8 streams = wlan_config_get_rx_stream(frame.wdev);

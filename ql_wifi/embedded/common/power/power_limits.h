@@ -13,5 +13,6 @@ int VSMPSetSingleSKUParameters(VSMP_ADAPTER *);
 int VSMPSetBfBackOffParameters(VSMP_ADAPTER *);
 int VSMPResetSingleSKUParameters(VSMP_ADAPTER *);
 int VSMPResetBfBackOffTable(VSMP_ADAPTER *);
-// Reads from the EEPROM how far the power of each rate is from the reference power.
+// Fills SkuRateDiffTable from the EEPROM with the difference between the power of each rate and the reference power. No
+// code reads this table.
 void InitSkuRateDiffTable(VSMP_ADAPTER *);

@@ -10,10 +10,11 @@ struct WDEV;
 u8 GetMaxTxPwr(const VSMP_ADAPTER *, u8 band);
 
 constexpr u8 TX_POWER_UNLIMITED = 255;
-// Returns the power limit of the country's operating class in dBm, or TX_POWER_UNLIMITED.
+// Returns the power limit for the channel in dBm. Returns TX_POWER_UNLIMITED if no limit is known: only the USA and
+// Japan have limits.
 u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *, u8 channel);
-s8 VSMP_GetTxPwr(VSMP_ADAPTER *, TX_RATE_WORD, u8 channel); // dBm: power of frames at this rate
-u8 tx_power_reduction_db(u32 percentage);                   // dB by which a TxPowerPercentage lowers the power
+s8 VSMP_GetTxPwr(VSMP_ADAPTER *, TX_RATE_WORD, u8 channel); // returns the power of frames at this rate in dBm
+u8 tx_power_reduction_db(u32 percentage); // returns by how many dB a TxPowerPercentage lowers the power
 // Applies a new TxPowerPercentage to the interface's radio. False: the firmware refused the channel switch that applies
 // the power.
 [[nodiscard]] bool apply_tx_power_by_channel_switch(VSMP_ADAPTER *, const WDEV *);

@@ -37,8 +37,8 @@ static bool find_requested_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
     return true;
 }
 
-// Stores the setting even if the command can't be sent, because the next start of the card or interface sends the
-// setting again.
+// Switches a power feature of the band on or off. Stores the setting even if the command can't be sent, because the
+// next start of the card or interface sends the setting again.
 template <auto Field, int (*SendCommand)(VSMP_ADAPTER *, u8 on, u8 band)>
 static int set_band_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {

@@ -5,11 +5,12 @@
 
 struct VSMP_ADAPTER;
 
-int VSMPReadParametersHook(VSMP_ADAPTER *); // returns 0, or an error that makes the open fail
-// Returns 0, or 1 if memory is short and nothing was applied.
+// reads and applies the card's profile; returns 0, or an error that makes the start of the card fail
+int VSMPReadParametersHook(VSMP_ADAPTER *);
+// Applies the settings in the text of a profile. Returns 0, or 1 if memory is short and nothing was applied.
 int VSMPSetProfileParameters(VSMP_ADAPTER *, const char *text);
 void VSMPSetCountryCode(VSMP_ADAPTER *, const char *text); // text: country code of two letters
 
-// Enables the repeater in the chip if the profile has enabled it. The profile is read before the firmware runs, so this
-// is a later step of the open.
+// Enables the repeater in the chip if the profile has enabled it. The profile is read before the firmware runs, so the
+// card's start calls this function later.
 int enable_configured_repeater(VSMP_ADAPTER *);

@@ -11,7 +11,8 @@
 
 struct BAND_FILES { // profile files of one card
     const char *path_2g, *path_5g, *merged;
-    // begins the names of BSSs from the 2.4 GHz file; its third letter ends the name of the second client link
+    // prefix for the device names of BSSs from the 2.4 GHz file; its third letter is appended to the name of the second
+    // client link
     const char *prefix;
 };
 static constexpr BAND_FILES kFiles[] = {
@@ -65,7 +66,7 @@ static void store_merge_result(VSMP_ADAPTER *pAd, const BAND_FILES &files, const
 
 int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
 {
-    multi_profile_exit(pAd); // clears what a failed open may have left
+    multi_profile_exit(pAd); // clears the result of an earlier start of the card that failed
     const u32 card = get_dev_config_idx(pAd);
     if (card >= std::size(kFiles))
         return PROFILE_NOT_MERGED;
@@ -86,7 +87,8 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
         return PROFILE_FAILED;
     }
     store_merge_result(pAd, files, bands.bss_num);
-    write_profile(files.merged, text, true); // only for the administrator; the driver never reads the merged file
+    // only the administrator can read this file, and the driver itself never reads it
+    write_profile(files.merged, text, true);
     return PROFILE_MERGED;
 }
 

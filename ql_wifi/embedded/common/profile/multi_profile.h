@@ -17,18 +17,18 @@ int multi_profile_check(VSMP_ADAPTER *, char *text);
 void multi_profile_exit(VSMP_ADAPTER *);
 
 u8 is_multi_profile_enable(const VSMP_ADAPTER *);
-// Returns the number of BSSs in the 5 GHz file. They come first in the merged profile.
+// Returns the number of BSSs in the 5 GHz file, which come first in the merged profile.
 u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *);
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *);
 
-// Change the device name of an interface that belongs to the second file of a merged profile. For a BSS, "name" gets
-// another prefix, and *bss becomes the index of the BSS in the second file. For a client link, one letter is appended
-// to "name". The names of other interfaces stay as they are. Both functions always return 0.
+// Both functions change the device name of an interface that belongs to the second file of a merged profile. For a BSS,
+// "name" gets another prefix, and *bss becomes the index of the BSS in the second file. For a client link, one letter
+// is appended to "name". The names of other interfaces stay as they are. The functions always return 0.
 int multi_profile_devname_req(VSMP_ADAPTER *, char *name, u8 *bss); // name: 32 bytes
 int multi_profile_apcli_devname_req(VSMP_ADAPTER *, char *name, u32 link);
 
 // These functions are for keys with one value for each band. The first value is for 5 GHz in a merged profile,
-// otherwise for 2.4 GHz. "order" is the position of a value, 0 or 1. The first function returns the band for this
-// position. The second returns TRUE if a wireless mode belongs to this band.
+// otherwise for 2.4 GHz. "order" is the position of a value, 0 or 1. vsmp_band_index_get_by_order() returns the band
+// for this position. vsmp_band_wmode_match_by_order() returns TRUE if a wireless mode belongs to this band.
 u8 vsmp_band_index_get_by_order(const VSMP_ADAPTER *, u32 order);
 u8 vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *, u8 wmode, u32 order);

@@ -211,7 +211,8 @@ static void load_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
 }
 
 // --- rates, beacons and power ----------------------------------------------------------------------------------------
-// The first value applies to both bands. If both bands are in use, a second value replaces it for band 0.
+// Sets the basic rates. The first value applies to both bands. If both bands are in use, a second value replaces it for
+// band 0.
 static s32 set_basic_rates(VSMP_ADAPTER *pAd, u32, char *text)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;

@@ -32,7 +32,7 @@ void load_wmm_settings(const PROFILE &p)
     if (!read_profile_value(p, "WmmCapable", 32, TRIM))
         return;
     const VALUE_LIST values = split_values(p.value);
-    bool any = false; // true: WMM is on for this BSS or an earlier one, so the shared set stays valid
+    bool any = false; // true: WMM is on for this BSS or for one before it in the list, so the shared set stays valid
     if (values.num)
         set_default_edca_sets(p.pAd);
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {

@@ -56,7 +56,7 @@ int read_profile(const char *path, char *text)
     return bytes < 0 ? bytes : closed;
 }
 
-// Returns 0, an error, or the number of bytes if only a part was written.
+// Writes the text. Returns 0, an error, or the number of bytes if only a part was written.
 static s32 write_all(OS_FILE *file, const char *text, u32 len)
 {
     const s32 written = os_file_write(file, text, len);

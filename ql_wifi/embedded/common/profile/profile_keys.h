@@ -37,9 +37,10 @@ void log_profile_value(const PROFILE_KEY &, s32 value);
 
 // --- reading a single value or a list --------------------------------------------------------------------------
 void load_single_value(const PROFILE &, const PROFILE_KEY &);
-void load_value_per_bss(const PROFILE &, const PROFILE_KEY &);      // for each BSS in use
-void load_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &); // for all 16 BSSs, in use or not
-void load_value_per_link(const PROFILE &, const PROFILE_KEY &);     // for each client link
+void load_value_per_bss(const PROFILE &, const PROFILE_KEY &); // stores one value for each BSS in use
+// stores up to 16 values, also for BSSs that are not in use
+void load_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &);
+void load_value_per_link(const PROFILE &, const PROFILE_KEY &); // stores one value for each client link
 
 // Elements of a list. split_values() finds all of them before a setter runs, because the setter may call rstrtok()
 // itself.

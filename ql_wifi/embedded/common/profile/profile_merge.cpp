@@ -167,8 +167,8 @@ const char *value_beyond_list(const MERGE_RULE &rule, const Values &values, u32 
     return rule.filler ? rule.filler : values[num - 1];
 }
 
-// Appends exactly "count" values from the file's list. Longer lists are cut, shorter ones are filled up. Otherwise,
-// values of the other file would move to another BSS.
+// Appends exactly "count" values from the file's list. Longer lists are cut, shorter ones are filled up. With another
+// number of values, those of the other file would apply to the wrong BSSs.
 void append_bss_value_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
 {
     Values values;

@@ -13,6 +13,6 @@ struct BAND_PROFILES {
 
 void multi_profile_replace(char *text, char from, char to);
 
-// Writes the merged text to "out", a buffer of PROFILE_TEXT_SIZE bytes. Fails if memory is short, if a line or the
-// whole text doesn't fit, or if a file has no "Default" marker.
+// Writes the merged text to "out", a buffer of PROFILE_TEXT_SIZE bytes. Returns STATUS_FAIL if memory is short, if a
+// line or the whole text doesn't fit, or if a file has no "Default" marker.
 int merge_profiles(VSMP_ADAPTER *, BAND_PROFILES *, char *out);

@@ -46,7 +46,7 @@ int delimitcnt(const char *text, const char *set);
 // Splits a text into all its tokens at once, so that each token may be split further. Returns the number of tokens.
 // Tokens that don't fit into "tokens" are only counted.
 u32 split_tokens(char *text, const char *set, std::span<char *> tokens);
-void trim_end(char *text); // removes spaces, tabs and carriage returns
+void trim_end(char *text); // removes spaces, tabs and carriage returns at the end of the text
 template <class Char>
 Char *skip_blanks(Char *text) // skips spaces and tabs at the beginning
 {
@@ -62,6 +62,7 @@ int vsinet_aton(const char *text, u32 *addr);   // returns 1 for a valid IPv4 ad
 // Parses a MAC address like "aa:bb:cc:dd:ee:ff", with any separators. Returns false and stores nothing if the text
 // doesn't have 17 characters, or if a digit is not hexadecimal.
 bool parse_mac(const char *text, u8 *addr);
-// Returns false also for 00:00:00:00:00:00 and for a group address, but stores the group address.
+// Like parse_mac(), but also returns false for 00:00:00:00:00:00 and for a group address. A group address is stored
+// nevertheless.
 bool parse_unicast_mac(const char *text, u8 *addr);
 constexpr u32 MAC_TEXT_LEN = 17;
