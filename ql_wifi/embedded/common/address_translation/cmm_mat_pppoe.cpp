@@ -205,7 +205,8 @@ const u8 *MATProto_PPPoEDis_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
         pMatCfg->UidMacTable, key.bucket(), [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known); });
     if (!entry)
         return nullptr;
-    // A longer tag belongs to the host itself, even if it begins like the tag of the driver.
+    // Removes the tag if the driver has added it. The driver's tags have UID_LEN bytes. A longer tag belongs to the
+    // host, even if it begins with the same bytes.
     if (entry->uIDAddbyUs && tag.size() == UID_LEN)
         remove_pppoe_tag(pkt, pppoe_at, tag.data());
     if (code == PADS)

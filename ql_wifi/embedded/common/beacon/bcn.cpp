@@ -214,8 +214,8 @@ static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
 }
 
-// Sends the firmware the new width of the BSS, for its stations and for the BSS record. Called after each new beacon,
-// because every change of the width ends in a new beacon. From then on, stations receive no frames that are wider than
+// Updates the firmware's records of the BSS and of its stations, because the new beacon may announce another channel
+// width. Every change of the width ends in a new beacon. From then on, stations receive no frames that are wider than
 // the beacon announces.
 static void update_stations_and_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
@@ -341,7 +341,7 @@ static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
 {
     const bool narrow = must_use_20mhz(pAd, is_busy);
     if (!narrow && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_RESTORE_40MHZ, nullptr, 0) != STATUS_OK))
-        return; // the next DTIM beacon tries again
+        return; // this function runs again at the next DTIM beacon
     LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
     pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);

@@ -54,7 +54,7 @@ int run_open_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
     for (const OPEN_STEP &step : steps) {
         pAd->OpenStepsDone |= step.mark;
         int status = step.run(pAd);
-        // The firmware no longer answers. Most steps only send commands, and do not notice this.
+        // A step also fails if the firmware no longer answers. Most steps only send commands, and do not notice this.
         if (status == STATUS_OK && pAd->FwOpen.IsSilent)
             status = STATUS_FAIL;
         if (status) {

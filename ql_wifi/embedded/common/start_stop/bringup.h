@@ -17,7 +17,7 @@ void VSMPDrvClose(VSMP_ADAPTER *);
 void VSMPInfClose(VSMP_ADAPTER *); // closes only the main BSS
 
 void VSMPEnableRxTx(VSMP_ADAPTER *);
-int start_beamforming(VSMP_ADAPTER *); // applies the configured beamforming settings
+int start_beamforming(VSMP_ADAPTER *); // starts to sound stations, and applies the configured beamforming settings
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *);
 void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *);
 

@@ -66,7 +66,7 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
     const int more = half.work ? half.work(pAd) : FALSE;
 
     IrqOff off;
-    // Work is left, or the source has fired again: the source stays masked.
+    // If work is left or the source has fired again, the source stays masked, and the tasklet runs again.
     if (more || (pAd->int_pending & half.source)) {
         if (half.again.category)
             LOG(half.again.category, half.again.level, "<--%s():pAd->int_pending=0x%x, bReschedule=%d\n", half.name,
@@ -248,7 +248,7 @@ static constexpr RING_SOURCE kRings[] = {
 };
 
 // Schedules the tasklet of each ring that has fired. Returns the sources that the caller masks together, in one
-// register write. The loop is unrolled.
+// register write. The table of rings is a template parameter, so that the compiler can unroll the loop.
 template <const auto &Rings>
 static inline u32 schedule_ring_tasklets(VSMP_ADAPTER *pAd, u32 status)
 {
@@ -389,7 +389,8 @@ void VSMPHandleInterrupt(VSMP_ADAPTER *pAd)
     const bool group_held = status & INT_MAC_3;
     if (group_held) {
         pre_tbtt = {reg_read(pAd, mac_status_reg(3)), reg_read(pAd, mac_enable_reg(3))};
-        // Sets all bits, except those of the fired interrupts. The old value is written back later.
+        // Sets all bits of the enable register, except those of the fired interrupts. The old value is written back
+        // later.
         reg_write(pAd, mac_enable_reg(3), ~(pre_tbtt.fired & pre_tbtt.enabled));
         reg_write(pAd, mac_status_reg(3), pre_tbtt.fired);
     }

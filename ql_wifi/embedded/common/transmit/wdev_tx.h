@@ -19,8 +19,8 @@ int check_if_fragment(WDEV *, const NDIS_PACKET *); // TRUE: the packet is longe
 bool needs_software_queue(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 
 // Sends a packet by the fast path or the software queues. The packet no longer belongs to the caller, even if it was
-// dropped. Its control block contains the WCID of its receiver and the interface. A packet from a station is not
-// classified again. True: the caller has to call dequeue_all_tx_queues().
+// dropped. The packet's control block must contain the interface and the WCID of the receiver. A packet from a station
+// is not classified again. True: the caller has to call dequeue_all_tx_queues().
 enum class PacketSource : u8 { Host, Station };
 bool send_packet_to_known_wcid(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, PacketSource);
 
