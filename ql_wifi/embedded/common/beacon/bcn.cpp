@@ -243,7 +243,7 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         return;
     }
 
-    // A BSS that closes (bss_ready is FALSE) keeps its last beacon until its stations are disconnected, because the
+    // A BSS that goes down (bss_ready is FALSE) keeps its last beacon until its stations are disconnected, because the
     // beacon wakes sleeping stations. A new beacon could announce the channel that the band switches to next.
     if (required && (waits_for_cac_command(pAd, wdev) || !wdev->bss_ready))
         return;
@@ -273,7 +273,7 @@ void retry_refused_beacon_updates(VSMP_ADAPTER *pAd, u8 band)
         if (!wdev || !wdev->bcn_buf.ResendPending || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
         wdev->bcn_buf.ResendPending = FALSE;
-        // The BSS has closed, but the firmware refused to stop its beacon. The command is repeated.
+        // The BSS is down, but the firmware refused to stop its beacon. The command is repeated.
         if (wdev->bcn_buf.BeaconStopRefused && !HcIsRadioAcq(wdev))
             wdev->bcn_buf.ResendPending |=
                 HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0) != HWCTRL_STATUS_OK;

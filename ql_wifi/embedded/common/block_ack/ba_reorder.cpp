@@ -228,7 +228,7 @@ struct ReceivedMpdu {
     u16 seq;
     u8 part;
     u32 now;
-    bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // no more subframes have this sequence number
+    bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // true: no further subframe has this sequence number
 };
 
 // Delivers a frame that can't wait, after the waiting frames with lower sequence numbers.

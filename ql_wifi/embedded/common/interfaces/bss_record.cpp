@@ -115,7 +115,7 @@ int send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
     info.BssInfoFeature = (same_rates ? 0u : BSS_INFO_BROADCAST_INFO) | (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
     if (kept.State < BSS_INFO_STATE_ACTIVE || !info.BssInfoFeature)
         return STATUS_OK;
-    // The firmware has not confirmed the whole record yet, and its answer to this update would pass for the
+    // The firmware has not confirmed the whole record yet, and its response to this update would be taken for the
     // confirmation. The update is sent later.
     if (kept.State == BSS_INFO_STATE_ACTIVE) {
         wdev->bcn_buf.ResendPending = TRUE;

@@ -8,7 +8,7 @@ struct MBSS_ENTRY;
 struct APCLI_ENTRY;
 struct WSC_CTRL;
 
-// Finds the interface of a request, and notes it in OS_HANDLE for the functions below. Returns 0 or a negative error
+// Finds the interface of a request, and stores it in OS_HANDLE for the functions below. Returns 0 or a negative error
 // number.
 int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *, IOCTL_TARGET_QUERY *);
 

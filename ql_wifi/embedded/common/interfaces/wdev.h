@@ -10,7 +10,8 @@ int wdev_deinit(VSMP_ADAPTER *, WDEV *);
 int wdev_attr_update(VSMP_ADAPTER *, WDEV *);
 int wdev_config_init(VSMP_ADAPTER *);
 void wdev_if_up_down(VSMP_ADAPTER *, NetDevice *, u8 up);
-int vsmp_wdev_idx_reg(VSMP_ADAPTER *, WDEV *); // returns the index in wdev_list, or -1 if the list is full
+// Adds the interface to wdev_list. Returns its index, or -1 if the list is full.
+int vsmp_wdev_idx_reg(VSMP_ADAPTER *, WDEV *);
 int vsmp_wdev_idx_unreg(VSMP_ADAPTER *, WDEV *);
 
 // The next functions return the matching interface, or null.

@@ -180,7 +180,8 @@ static int stop_device_queue(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8
     pCtCtrl->tx_flow_state[ring] |= bits;
     for (const TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&pCtCtrl->tx_block_list[ring]))
         if (stopped.dev == dev) {
-            // Other code may have woken the queue, when an interface went up, a radio was switched on or a test ended.
+            // Stops the queue again. Other code may have woken the queue, when an interface went up, a radio was
+            // switched on or a test ended.
             queue_stop(dev);
             return 0;
         }

@@ -38,7 +38,7 @@ void detach_tx_tokens_from_wcid(const CT_CTRL_BLOCK *, u8 wcid);
 // cut_through_rx_drop() always return 0, because no code sets InOrder and DropMark.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
 void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *, u32 token, NDIS_PACKET *);
-int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // FALSE: the token's number is invalid
+int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // FALSE: there is no such token
 u32 cut_through_rx_in_order(CT_CTRL_BLOCK *, u32 token);
 u32 cut_through_rx_drop(CT_CTRL_BLOCK *, u32 token);
 NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);

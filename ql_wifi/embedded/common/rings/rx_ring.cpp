@@ -19,7 +19,7 @@ constexpr u32 FRAME_LEN_MAX = 16383;
 constexpr u32 CPU_IDX_UPDATE_INTERVAL = 32; // in a long burst, the chip gets its slots back in portions of this size
 
 struct Buffer {  // a receive buffer
-    void *owner; // ring 0: a page fragment. Ring 1: a packet.
+    void *owner; // the page fragment (ring 0) or packet (ring 1) that contains the buffer
     u8 *va;
     u32 pa;
 };

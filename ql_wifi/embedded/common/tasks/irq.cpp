@@ -410,8 +410,8 @@ int vs5460_interrupt(int, void *net_dev)
 
 // --- registers that are logged after a chip error -----------------------------------------------------------
 
-// The registers for each step of the firmware's error recovery. The addresses are texts because the log shows them
-// exactly like this.
+// Registers that are logged if the firmware's error recovery is in step 1, 16 or 32. The addresses are texts because
+// the log shows them exactly like this.
 static constexpr const char *kStep1[] = {"0x8206c064", "0x8206c068", "0x8206c06C", "0x82060244",
                                          "0x82060248", "0x82060258", "0x8206025C"};
 static constexpr const char *kStep16[] = {"0x8206c064", "0x8206c068", "0x8206c06C", "0x8206c070"};

@@ -6,7 +6,7 @@
 #include "ql_wifi/records/adapter.h"
 
 // True: the interface is on 5 GHz, and the 5 GHz band has announced a channel switch, for example after radar, or
-// performs the CAC on its new channel. No data is sent then, on any path.
+// performs a CAC. No data is sent then, on any path.
 inline bool is_tx_paused_by_channel_switch(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 mode = pAd->Dot11_H.RDMode;
