@@ -73,7 +73,7 @@ void MATEngineExit(VSMP_ADAPTER *pAd)
 
 // --- translation of frames -----------------------------------------------------------------------------------------
 
-// Returns the MAC address that replaces the frame's source address. Null: the frame needs no translation.
+// Returns the MAC address that replaces the frame's source address. Null: the frame is sent without translation.
 static const u8 *find_new_source_address(VSMP_ADAPTER *pAd, u32 if_index)
 {
     if (if_index < MAX_APCLI_NUM)
@@ -133,15 +133,16 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (frame.byte(0) & 1)
         return 0;
     const REPT_CLI_ENTRY *client = find_receiving_repeater_client(pAd, pkt);
-    // The client uses its host's address, so the frame already has the right destination.
+    // If the client uses its host's MAC address, the frame already has the right destination.
     if (client && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST)
         return 0;
 
     const MAT_PROTO_HANDLE *handle = find_protocol_handle(frame.get_be16(12));
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
-    // Some access points send a group frame as unicast copies, one for each station. A host that received its own ARP
-    // probe in this way would take the probe for another host's, and give up its IP address. On a link that does not
-    // forward group frames, the copy would be a duplicate.
+    // Drops a packet that would get a group address, if this driver has sent the packet itself, or if another link
+    // forwards the group frames. Some access points send a group frame as unicast copies, one for each station. A host
+    // that received a copy of its own ARP probe would take it for the probe of another host, and give up its IP
+    // address.
     if (host && host[0] & 1 &&
         (detect_own_echo(pAd, pkt->dev, source_address_of(pkt)) || ignores_group_frames_on_link(pkt->dev)))
         return TRUE;

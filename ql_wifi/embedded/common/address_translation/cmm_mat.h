@@ -13,21 +13,22 @@ struct VSMP_ADAPTER;
 constexpr u32 MAT_REPEATER_CLIENT = 64; // if_index of the first repeater client; client links have smaller indexes
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
-// Replaces the destination MAC address of a packet that a client link has received by the address of the packet's host.
-// If the packet is a unicast copy of a group frame, or its host is unknown, the packet gets a group address instead.
-// TRUE: the caller must drop the packet. This happens to packets that get a group address, if this driver has sent the
-// packet itself, or if another client link forwards the group frames of this network.
+// Replaces the destination MAC address of a packet that a client link has received by the address of the host behind
+// the link. A packet gets a group address instead if it is a unicast copy of a group frame, or if its host is unknown.
+// TRUE: the caller must drop the packet. This happens to packets that would get a group address, if this driver has
+// sent the packet itself, or if another client link forwards the group frames.
 int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *);
 void MATEngineExit(VSMP_ADAPTER *);
-// Translates a packet to the root access point, except for the source address in its Ethernet header, which the caller
-// replaces. Returns a copy to send instead of the packet; the caller then frees the packet. Null: the packet itself is
-// sent, perhaps with changes.
+// Translates the payload of a packet to the root access point. The caller then replaces the source address in the
+// Ethernet header. Returns a copy to send instead of the packet; the caller then frees the packet. Null: the packet
+// itself is sent, perhaps with a changed payload.
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);
-// Allocates the tables. If memory is short, frames stay untranslated until a later call succeeds.
+// Allocates the tables with the hosts' addresses. If memory is short, frames stay untranslated until a later call
+// succeeds.
 void MATEngineInit(VSMP_ADAPTER *);
 
 // True: the repeater is enabled, and its clients have other MAC addresses than their hosts.
 bool uses_repeater_client_addresses(const AP_CFG &);
-// Puts the host's own MAC address into a DHCP reply that contains the address of its repeater client. "udp" is the
-// reply from its UDP header on. The caller updates the UDP checksum. False: the reply is for no repeater client.
+// Puts the host's own MAC address into a DHCP reply that contains the address of its repeater client. udp: the UDP
+// datagram with its header. The caller updates the UDP checksum. False: the reply is for no repeater client.
 bool restore_host_mac_in_dhcp_reply(VSMP_ADAPTER *, std::span<u8> udp);

@@ -1,5 +1,5 @@
 // Address translation for PPPoE (RFC 2516). In the discovery stage, a host is identified by a tag that its peer sends
-// back. After the session confirmation (PADS), it is identified by the session ID and the peer's MAC address.
+// back. After the session confirmation (PADS), the host is identified by the session ID and the peer's MAC address.
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/embedded/common/address_translation/mat_table.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -205,7 +205,8 @@ const u8 *MATProto_PPPoEDis_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
         pMatCfg->UidMacTable, key.bucket(), [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known); });
     if (!entry)
         return nullptr;
-    // A longer tag belongs to the host itself, even if it begins like the tag of the driver.
+    // Removes the tag if the driver has added it. The driver's tags have UID_LEN bytes. A longer tag belongs to the
+    // host, even if it begins with the same bytes.
     if (entry->uIDAddbyUs && tag.size() == UID_LEN)
         remove_pppoe_tag(pkt, pppoe_at, tag.data());
     if (code == PADS)

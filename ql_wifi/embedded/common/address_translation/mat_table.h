@@ -100,7 +100,8 @@ bool mat_alloc_table(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *fai
     return true;
 }
 
-// Adds the entry for unknown addresses, and marks the table as valid. FALSE: no memory.
+// Adds the entry that is used for unknown hosts, with the broadcast address, and marks the table as valid. FALSE: no
+// memory.
 template <class Entry>
 int mat_add_default_entry_and_enable(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {

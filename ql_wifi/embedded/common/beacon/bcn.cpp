@@ -214,8 +214,8 @@ static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
 }
 
-// Sends the firmware the new width of the BSS, for its stations and for the BSS record. Called after each new beacon,
-// because every change of the width ends in a new beacon. From then on, stations receive no frames that are wider than
+// Updates the firmware's records of the BSS and of its stations, because the new beacon may announce another channel
+// width. Every change of the width ends in a new beacon. From then on, stations receive no frames that are wider than
 // the beacon announces.
 static void update_stations_and_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
@@ -243,7 +243,7 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         return;
     }
 
-    // A BSS that closes (bss_ready is FALSE) keeps its last beacon until its stations are disconnected, because the
+    // A BSS that goes down (bss_ready is FALSE) keeps its last beacon until its stations are disconnected, because the
     // beacon wakes sleeping stations. A new beacon could announce the channel that the band switches to next.
     if (required && (waits_for_cac_command(pAd, wdev) || !wdev->bss_ready))
         return;
@@ -273,7 +273,7 @@ void retry_refused_beacon_updates(VSMP_ADAPTER *pAd, u8 band)
         if (!wdev || !wdev->bcn_buf.ResendPending || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
         wdev->bcn_buf.ResendPending = FALSE;
-        // The BSS has closed, but the firmware refused to stop its beacon. The command is repeated.
+        // The BSS is down, but the firmware refused to stop its beacon. The command is repeated.
         if (wdev->bcn_buf.BeaconStopRefused && !HcIsRadioAcq(wdev))
             wdev->bcn_buf.ResendPending |=
                 HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0) != HWCTRL_STATUS_OK;
@@ -341,7 +341,7 @@ static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
 {
     const bool narrow = must_use_20mhz(pAd, is_busy);
     if (!narrow && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_RESTORE_40MHZ, nullptr, 0) != STATUS_OK))
-        return; // the next DTIM beacon tries again
+        return; // this function runs again at the next DTIM beacon
     LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
     pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);

@@ -192,7 +192,8 @@ static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
     VSMP_ADAPTER *pAd = ba.pAdapter;
     if (ate_running(pAd))
         return;
-    // An ADDBA response must not start the session between the check of its status and its deletion.
+    // The lock covers the check of the status and the deletion of the session. Otherwise an ADDBA response could start
+    // the session in between.
     BhLock guard{pAd->BATableLock};
     if (ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
         return;
@@ -221,7 +222,8 @@ void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 t
 
     BhLock guard{pAd->BATableLock};
     u16 &idx = pEntry->BAOriWcidArray[tid];
-    if (!is_active_peer(pEntry) || idx) // the TID has a session, which is active or waits for the ADDBA response
+    // If idx is not 0, the TID already has a session, which is active or waits for the ADDBA response.
+    if (!is_active_peer(pEntry) || idx)
         return;
     BAOriEntry *ba = BATableAllocOriEntry(pAd, &idx);
     if (!ba) {
@@ -291,7 +293,7 @@ static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
             HWCTRL_STATUS_OK)
             return true;
     }
-    // The chip has no record of the session, but the peer relies on it: a DELBA ends the session.
+    // Ends the session by a DELBA, because the peer has accepted the session, but the firmware has refused its record.
     BAOriSessionTearDown(pAd, pEntry->wcid, tid, FALSE, FALSE);
     return false;
 }
@@ -488,7 +490,8 @@ void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 for
         peer_knows = was_there && ba.TID == tid && ba.ORI_BA_Status == ORI_BA_DONE;
         if (was_there)
             ignore_failure(
-                // if the firmware refuses this command, the next session replaces the record
+                // If the firmware refuses this command, it keeps the session's record until the TID's next session
+                // replaces the record.
                 HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR));
         BATableFreeOriEntry(pAd, idx);
     }
@@ -511,7 +514,8 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
             return;
         ba_flush_session(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
-        // if the firmware refuses this command, the next session replaces the record
+        // If the firmware refuses this command, it keeps the session's record until the TID's next session replaces the
+        // record.
         ignore_failure(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT));
         BATableFreeRecEntry(pAd, idx);
     }

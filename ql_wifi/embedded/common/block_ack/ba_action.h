@@ -29,7 +29,7 @@ void BAOriSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive, u8 force_
 // Ends a session for received frames, and delivers the frames that still wait in it. passive: the peer has ended the
 // session, so it gets no DELBA.
 void BARecSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive);
-void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid); // called when a station leaves or joins again
+void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid); // ends all sessions of a peer that leaves or joins again
 
 // --- handlers of the management task --------------------------------------------------------------------------------
 void PeerAddBAReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

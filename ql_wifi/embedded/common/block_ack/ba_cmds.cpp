@@ -12,7 +12,8 @@
 constexpr s32 TID_MAX = 7, SMPS_MODE_MAX = 3;
 
 struct PEER_ARG {
-    // Null: the text is invalid, its number is too large, or the station table does not contain the address.
+    // The station's entry in the station table. Null: the text is invalid, its number is too large, or the table does
+    // not contain the address.
     MAC_TABLE_ENTRY *entry;
     u8 number;
 };

@@ -97,8 +97,8 @@ void ba_indicate_until(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
         deliver_reorder_block(pAd, remove_first_reorder_block(ba));
 }
 
-// Inserts the block into the list of waiting frames, which is sorted by sequence number. 0: the list already contains a
-// frame with this number.
+// Inserts the block into the list of waiting frames, which is sorted by sequence number. Returns 0 if the list already
+// contains a frame with this sequence number.
 int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
 {
     REORDERING_MPDU **at = &ba->list.next;
@@ -126,8 +126,8 @@ void restart_gap_timeout(BARecEntry *ba, u32 now)
     ba->LastIndTime = ba->list.next ? ba->list.next->HeldSinceTick : now;
 }
 
-// Moves the start of the window to the number after "seq": all frames up to "seq" have been delivered, or are no longer
-// expected. Delivers the frames that waited for them.
+// Moves the start of the window to the number after "seq". All frames up to "seq" have arrived, or are no longer
+// expected. Delivers the waiting frames up to "seq", and those that follow without a gap.
 void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
 {
     ba->LastIndSeq = seq;
@@ -228,7 +228,7 @@ struct ReceivedMpdu {
     u16 seq;
     u8 part;
     u32 now;
-    bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // no more subframes have this sequence number
+    bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // true: no further subframe has this sequence number
 };
 
 // Delivers a frame that can't wait, after the waiting frames with lower sequence numbers.
@@ -363,13 +363,14 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
     ba_flush_reordering_timeout_mpdus(pAd, ba, frame.now);
 }
 
-// Returns the sequence number that counts as the last received one when a session starts: the number before the
-// announced start, or that of a later frame that the peer has sent since. If the first frame is outside the window
-// after this number, the session starts with this frame.
+// Returns the sequence number after which a new session expects its first frame. This is the number before the start
+// that the ADDBA request announced, or the number of a later frame that the peer has sent since. If `frame` is outside
+// the window that follows this number, the session starts with `frame`.
 u16 initial_last_sequence_number(VSMP_ADAPTER *pAd, const BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];
-    // The frame was received before the session, but its acknowledgement was lost: this is a retransmission.
+    // The frame was received before the session started, but its acknowledgement was lost. So this frame is a
+    // retransmission.
     if (heard == frame.seq && frame.pRxBlk->pHeader[1] & FC1_RETRY)
         return frame.seq;
     const u16 last =

@@ -49,16 +49,17 @@ inline void record_in_order_sequence_number(BARecEntry *ba, u16 seq)
 // the frames before it arrive, or drop it as a duplicate or as too old. Indicate_AMPDU_Packet() also drops frames that
 // are too long.
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
-// Called directly for frames that the chip has translated to 802.3.
+// The receive path calls BAReorder() directly for frames that the chip has translated to 802.3.
 void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 
 // Handles a received BlockAckReq. FALSE: the request was ignored.
 int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame);
 void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *); // delivers all waiting frames
-// Delivers all waiting frames. Called before a session starts or ends.
+// Delivers all waiting frames, and stores the last sequence number of an active session for the frames that follow.
+// Called before a session starts or ends.
 void ba_flush_session(VSMP_ADAPTER *, BARecEntry *);
 
-// Called every 100 ms. Schedules ba_timeout_flush() if a frame has waited too long.
+// Schedules ba_timeout_flush() if a frame has waited too long. Called every 100 ms.
 void ba_timeout_monitor(VSMP_ADAPTER *);
 // Delivers frames that have waited too long, and clears ba_flush_pending. Runs in the receive tasklet.
 void ba_timeout_flush(VSMP_ADAPTER *);

@@ -150,7 +150,8 @@ bool overlaps_intolerant_channels(VSMP_ADAPTER *pAd, WDEV *wdev, std::span<const
     return false;
 }
 
-// Returns the coexistence bits (COEX_*) of a frame that requires 20 MHz. 0: the frame does not require 20 MHz.
+// Returns the coexistence bits (COEX_*) of a frame that requires 20 MHz. Returns 0 if the frame does not require 20
+// MHz.
 u8 find_20mhz_reason(VSMP_ADAPTER *pAd, WDEV *wdev, FrameView frame)
 {
     constexpr u32 information_at = 28;
@@ -206,7 +207,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC)
         return;
-    // On 5 GHz, 40 MHz disturbs no other network. Such a frame may be forged, and is ignored.
+    // Ignores stations on 5 GHz: 40 MHz disturbs no other network there, and the frame may be forged.
     if (is_5g_channel(entry->wdev->channel))
         return;
     const u8 reason = find_20mhz_reason(pAd, entry->wdev, frame);

@@ -24,7 +24,7 @@ void store_operating_mode(MAC_TABLE_ENTRY *, u8 mode);
 // neighbouring network does not tolerate 40 MHz.
 void start_20mhz_fallback_timer(VSMP_ADAPTER *);
 
-// --- send functions. In those with a bss_idx, wcid 0 stands for all stations of the BSS -----------------------------
+// --- send functions. If a function has a bss_idx, wcid 0 stands for all stations of the BSS -------------------------
 void SendNotifyBWActionFrame(VSMP_ADAPTER *, u8 wcid, u8 bss_idx); // announces the channel width of the BSS
 // Announces our mode of spatial multiplexing power save: how many of our receivers are awake. mode: see
 // MAC_TABLE_ENTRY::MmpsMode.

@@ -178,8 +178,8 @@ u32 write_bss_wps_element(const FrameContext &frame, std::span<u8> room)
 }
 
 // Writes a vendor element for a BSS that uses WEP and supports WPS. Without this element, some stations would not try
-// WPS with such a BSS. With 802.1X authentication, only beacons contain the element; without it, only probe responses
-// do.
+// WPS with such a BSS. If the BSS uses 802.1X authentication, only its beacons contain the element. Otherwise only its
+// probe responses contain the element.
 u32 write_wep_with_wps_element(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 element[] = {IE_VENDOR, 5, 0x00, 0x50, 0xF2, 5, 0};

@@ -36,11 +36,12 @@ struct FrameContext {
     u16 status = 0;                // status code of an association response
 };
 
-// Writes a whole element, including ID and length, and returns its total length. 0: nothing was written, because the
+// Writes a whole element, including ID and length, and returns its total length. Returns 0 and writes nothing if the
 // element is not needed or does not fit.
 using ElementWriter = u32 (*)(const FrameContext &, std::span<u8> room);
 
-// Writes an element with this body, and returns its total length. 0: the element does not fit, and nothing was written.
+// Writes an element with this body, and returns its total length. Returns 0 and writes nothing if the element does not
+// fit.
 template <Wire Body>
 u32 append_information_element(std::span<u8> room, u8 id, const Body &body)
 {
@@ -89,7 +90,8 @@ u32 write_power_envelope_element(const FrameContext &, std::span<u8> room);     
 u32 write_channel_switch_wrapper_element(const FrameContext &, std::span<u8> room); // element ID 196
 // Writes the WPA element, the RSN element or both, depending on the security settings of the BSS.
 u32 write_security_elements(const FrameContext &, std::span<u8> room);
-u32 write_wmm_element(const FrameContext &, std::span<u8> room); // element ID 221, also for the next three functions
+// The next four functions write vendor elements, which have the element ID 221.
+u32 write_wmm_element(const FrameContext &, std::span<u8> room);
 u32 write_bss_wps_element(const FrameContext &, std::span<u8> room);
 u32 write_wep_with_wps_element(const FrameContext &, std::span<u8> room);
 u32 write_vendor_elements(const FrameContext &, std::span<u8> room);

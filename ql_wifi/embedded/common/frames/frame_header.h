@@ -5,7 +5,7 @@
 
 enum : u8 { FRAME_TYPE_MGMT = 0, FRAME_TYPE_CTRL = 1, FRAME_TYPE_DATA = 2 };
 enum : u8 { FRAME_SUBTYPE_NULL = 4, FRAME_SUBTYPE_QOS_NULL = 12 }; // subtypes of data frames
-enum : u8 {                                                        // FrameHeader::fc0: type and subtype
+enum : u8 {                                                        // values of FrameHeader::fc0: frame type and subtype
     FC_ASSOC_RSP = 0x10,
     FC_REASSOC_RSP = 0x30,
     FC_PROBE_REQ = 0x40,
@@ -21,7 +21,7 @@ enum : u8 {                                                        // FrameHeade
     FC_QOS_NULL = 0xC8,
     FC_ACTION = 0xD0,
 };
-enum : u8 { // FrameHeader::fc1: flags
+enum : u8 { // flags in FrameHeader::fc1
     FC1_TO_DS = 0x01,
     FC1_FROM_DS = 0x02,
     FC1_RETRY = 0x08,

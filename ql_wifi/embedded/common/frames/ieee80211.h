@@ -45,7 +45,8 @@ enum : u8 { // element IDs
     IE_VENDOR = 221, // vendor element; WPA, WMM and WPS use this ID, too
 };
 
-// First bytes of vendor elements. OUI_RSN: first bytes of a cipher or AKM suite in an RSN element.
+// OUI_WPA, OUI_WPS and OUI_WMM_*: first bytes of vendor elements. OUI_RSN: first bytes of a cipher or AKM suite in an
+// RSN element.
 constexpr u8 OUI_RSN[3] = {0x00, 0x0F, 0xAC}, OUI_WPA[4] = {0x00, 0x50, 0xF2, 1}, OUI_WPS[4] = {0x00, 0x50, 0xF2, 4};
 constexpr u8 OUI_WMM_INFO[6] = {0x00, 0x50, 0xF2, 2, 0, 1}, OUI_WMM_PARM[6] = {0x00, 0x50, 0xF2, 2, 1, 1};
 

@@ -30,8 +30,9 @@ struct FrameSender {
 };
 FrameSender find_own_addresses_for_peer(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-// Returns the end of a management frame to all stations of a BSS. If the BSS uses PMF, this is an empty MMIE, which is
-// filled in when the frame is sent: stations drop a frame without a valid MMIE. Otherwise the piece is empty.
+// Returns the last piece of a management frame that a BSS sends to all its stations. If the BSS uses PMF, this is an
+// empty MMIE, which is filled in when the frame is sent: stations drop a frame without a valid MMIE. Otherwise the
+// piece is empty.
 FramePiece empty_mmie_if_protected(const WDEV &bss);
 
 // --- the send functions return 0, STATUS_NO_RESOURCE (no memory) or an error. queue: see MiniportMMRequest() ---------

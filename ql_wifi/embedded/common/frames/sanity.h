@@ -56,7 +56,8 @@ int PeerProbeReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_PROBE_REQ 
 int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, u32 len, u8 rx_channel, BCN_IE_LIST *,
                                 u16 *elements_len, u8 (&elements)[MAX_VIE_LEN]);
 
-void parse_wmm_parameters(EDCA_SET *, std::span<const u8> element_body); // element_body: 24 bytes
+// element_body: a WMM parameter element without ID and length, 24 bytes
+void parse_wmm_parameters(EDCA_SET *, std::span<const u8> element_body);
 
 int ChannelSanity(VSMP_ADAPTER *, u8 channel);
 

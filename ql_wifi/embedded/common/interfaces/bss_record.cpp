@@ -40,9 +40,10 @@ void ReleaseBssIdx(VSMP_ADAPTER *pAd, u32 idx)
 }
 
 struct BSS_KIND {
-    u32 wdev_type; // 0: the row applies to all other types
+    u32 wdev_type; // WDEV_TYPE_*; 0: the row applies to all types without a row of their own
     u32 NetworkType, ConnectionType;
-    // True if the group frames of the BSS need a WCID for their key, a TR_ENTRY or a MAC_TABLE_ENTRY, in this order.
+    // True if the group frames of the BSS need a WCID for their key (group_key), a TR_ENTRY (tr_entry) or a
+    // MAC_TABLE_ENTRY (mac_entry).
     bool group_key, tr_entry, mac_entry;
 };
 static constexpr BSS_KIND kBssKinds[] = {
@@ -94,7 +95,8 @@ static BSS_RADIO bss_radio_of(const WDEV *wdev)
     return {.Channel = wdev->channel, .Centre = wdev->CentralChannel, .Width = wlan_operate_get_bw(wdev)};
 }
 
-// False during a scan, and while a channel switch is announced. The BSS record then keeps its channel.
+// True: the radio is on the channel of the BSS. False during a scan, and while a channel switch is announced. The BSS
+// record then keeps its previous channel.
 static bool is_radio_on_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;
@@ -113,7 +115,7 @@ int send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
     info.BssInfoFeature = (same_rates ? 0u : BSS_INFO_BROADCAST_INFO) | (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
     if (kept.State < BSS_INFO_STATE_ACTIVE || !info.BssInfoFeature)
         return STATUS_OK;
-    // The firmware has not confirmed the whole record yet, and its answer to this update would pass for the
+    // The firmware has not confirmed the whole record yet, and its response to this update would be taken for the
     // confirmation. The update is sent later.
     if (kept.State == BSS_INFO_STATE_ACTIVE) {
         wdev->bcn_buf.ResendPending = TRUE;

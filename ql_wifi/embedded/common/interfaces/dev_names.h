@@ -5,6 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-u32 get_dev_config_idx(VSMP_ADAPTER *); // returns 0 to 2, or 3 if the card is not registered
-// Returns null if there is no name: no device can be created then.
+u32 get_dev_config_idx(VSMP_ADAPTER *); // returns the card's index, 0 to 2, or 3 if the card is not registered
+// Returns the name prefix for a network device of this type. Null: the card is not registered, or the type has no
+// prefix. No device can be created then.
 const char *get_dev_name_prefix(VSMP_ADAPTER *, u32 if_type);

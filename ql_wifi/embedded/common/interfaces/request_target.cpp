@@ -44,13 +44,14 @@ static bool find_link_target(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query,
 
 int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *pAd, IOCTL_TARGET_QUERY *query)
 {
-    // While the card is closed, the handler of a command would access memory that is already freed.
+    // Refuses commands while the card is down, because their handlers would access memory that is already freed.
     if (query->pData && !flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED))
         return -T_ENETDOWN;
 
     OS_HANDLE *os = pAd->OS_Handle;
     IOCTL_TARGET target = {};
-    // If the request is refused, pSecConfig stays null. The other fields keep the interface of the last request.
+    // If the request is refused, pSecConfig stays null. The other fields of OS_HANDLE keep the interface of the
+    // previous request.
     os->pSecConfig = nullptr;
     switch (query->priv_flags) {
     case IOCTL_IF_TYPE_MAIN:

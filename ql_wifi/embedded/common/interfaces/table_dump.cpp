@@ -29,7 +29,8 @@
 // --- power save -----------------------------------------------------------------------------------------------------
 int Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    constexpr u32 group_counters = 0x83C0, first_of_rest = 17; // one byte for each queue; queues 4 to 16 don't exist
+    // The registers at group_counters have one byte for each queue. Queues 4 to 16 don't exist.
+    constexpr u32 group_counters = 0x83C0, first_of_rest = 17;
     LOG(LOG_CFG, LOG_ERROR, "%s(): arg=%s\n", __func__, arg ? arg : "");
     PRINT("Dump MacTable entries info, EntType=0x%x\n", parse_entry_filter(arg));
 
@@ -411,7 +412,8 @@ void wifi_dump_info()
             continue;
         PRINT(row.banner);
         VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(dev);
-        if (pAd && flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) { // a closed card has neither tokens nor firmware
+        // A card that is down has neither tokens nor firmware.
+        if (pAd && flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) {
             char nothing[] = "";
             show_tpinfo_proc(pAd, nothing);
             show_trinfo_proc(pAd, nothing);

@@ -10,10 +10,11 @@ int wdev_deinit(VSMP_ADAPTER *, WDEV *);
 int wdev_attr_update(VSMP_ADAPTER *, WDEV *);
 int wdev_config_init(VSMP_ADAPTER *);
 void wdev_if_up_down(VSMP_ADAPTER *, NetDevice *, u8 up);
-int vsmp_wdev_idx_reg(VSMP_ADAPTER *, WDEV *); // returns the index in wdev_list, or -1 if the list is full
+// Adds the interface to wdev_list. Returns its index, or -1 if the list is full.
+int vsmp_wdev_idx_reg(VSMP_ADAPTER *, WDEV *);
 int vsmp_wdev_idx_unreg(VSMP_ADAPTER *, WDEV *);
 
-// Return the matching interface, or null.
+// The next functions return the matching interface, or null.
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *, const u8 *addr);
 WDEV *WdevSearchByBssid(VSMP_ADAPTER *, const u8 *bssid);
 WDEV *WdevSearchByOmacIdx(VSMP_ADAPTER *, u8 omac_idx); // finds only interfaces that are bound to a band

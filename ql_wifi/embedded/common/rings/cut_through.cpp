@@ -180,7 +180,8 @@ static int stop_device_queue(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8
     pCtCtrl->tx_flow_state[ring] |= bits;
     for (const TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&pCtCtrl->tx_block_list[ring]))
         if (stopped.dev == dev) {
-            // Other code may have woken the queue, when an interface went up, a radio was switched on or a test ended.
+            // Stops the queue again. Other code may have woken the queue, when an interface went up, a radio was
+            // switched on or a test ended.
             queue_stop(dev);
             return 0;
         }
@@ -435,8 +436,8 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
 
     ctrl->TxTokenLowMark = ctrl->RxTokenLowMark = u32(mark);
     ctrl->TxTokenHighMark = 2 * u32(mark);
-    // Reception resumes when more RX tokens than this mark are free. Each buffer in RX ring 0 holds a token, so the
-    // mark must be lower than the number of all other tokens.
+    // Reception resumes when more RX tokens than this mark are free. With cut-through RX, each buffer in RX ring 0
+    // holds a token, so the mark must be lower than the number of all other tokens.
     ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1);
     LOG(LOG_CFG, LOG_OFF, "Set CtLowWaterMark: %d", mark);
     return TRUE;

@@ -29,15 +29,16 @@ NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
 using WcidCounts = std::array<u16, 256>;
 WcidCounts count_tx_frames_by_wcid(const CT_CTRL_BLOCK *); // returns the number of frames in the chip for each WCID
-// From now on, counts the WCID's frames that are still in the chip for WCID 0, because another station may get the
-// WCID.
+// Counts the frames that the chip still holds for this WCID as frames of WCID 0 from now on, because another station
+// may get the WCID.
 void detach_tx_tokens_from_wcid(const CT_CTRL_BLOCK *, u8 wcid);
 
 // Tokens of received frames. cut_through_rx_enq() takes a token for a ring buffer, which still belongs to the ring.
-// Later, cut_through_rx_pkt_assign() gives the token a packet, which the token then owns.
+// Later, cut_through_rx_pkt_assign() gives the token a packet, which the token then owns. cut_through_rx_in_order() and
+// cut_through_rx_drop() always return 0, because no code sets InOrder and DropMark.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
 void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *, u32 token, NDIS_PACKET *);
-int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // FALSE: the token's number is invalid
+int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // FALSE: there is no such token
 u32 cut_through_rx_in_order(CT_CTRL_BLOCK *, u32 token);
 u32 cut_through_rx_drop(CT_CTRL_BLOCK *, u32 token);
 NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
@@ -73,7 +74,7 @@ inline u32 tx_tokens_above_low_mark(const CT_CTRL_BLOCK *pCtCtrl)
 
 // --- tokens of single frames, inline for speed. Bottom halves are disabled, and the list exists ---------------
 
-// FreeIdPool is a ring with one position more than there are tokens.
+// Returns the position after `at` in FreeIdPool, a ring with CT_TOKEN_NUM + 1 positions.
 inline u16 next_token_id_index(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
 
 inline u16 take_token_id(CT_TOKEN_LIST &list)

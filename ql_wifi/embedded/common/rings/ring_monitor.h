@@ -4,15 +4,16 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Send the interface's beacon through a TX ring. Only used if chipCap.bcn_offload is 0: otherwise the firmware sends
-// the beacons.
+// Both functions queue the interface's beacon for a TX ring. They are only used if chipCap.bcn_offload is 0. Otherwise
+// the firmware sends the beacons.
 void VS54xx_UpdateBeaconToAsic(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos);
 void QlUpdateBeaconToAsic(VSMP_ADAPTER *, WDEV *, u32 frame_len);
 
 void VSMPHandlePreTBTTInterrupt(VSMP_ADAPTER *);
 
-// Called by PDMAWatchDog(), every 100 ms if PDMAMonitorEn is set. TRUE: each of the ten calls before this one has found
-// the DMA engine stalled, and no interrupt of its rings has come meanwhile.
+// MonitorTxRing() and MonitorRxRing() detect a stalled DMA engine. TRUE: the engine was stalled in each of the ten
+// previous calls, and no interrupt of the TX or RX rings has come meanwhile. PDMAWatchDog() calls these functions every
+// 100 ms if PDMAMonitorEn is set.
 int MonitorTxRing(VSMP_ADAPTER *);
 int MonitorRxRing(VSMP_ADAPTER *);
 

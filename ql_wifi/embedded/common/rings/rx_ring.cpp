@@ -19,7 +19,7 @@ constexpr u32 FRAME_LEN_MAX = 16383;
 constexpr u32 CPU_IDX_UPDATE_INTERVAL = 32; // in a long burst, the chip gets its slots back in portions of this size
 
 struct Buffer {  // a receive buffer
-    void *owner; // ring 0: a page fragment. Ring 1: a packet.
+    void *owner; // the page fragment (ring 0) or packet (ring 1) that contains the buffer
     u8 *va;
     u32 pa;
 };
@@ -47,7 +47,8 @@ enum class RingContent { Frames, FramesWithTokens, Events };
 // fast. Bottom halves are disabled.
 template <RingContent What>
 struct RxRingReader {
-    // Frames are in page fragments, events are in packets.
+    // True: the ring contains frames, whose buffers are page fragments. False: the ring contains events, whose buffers
+    // are packets.
     static constexpr bool frames = What != RingContent::Events;
     // Size of the RX_BLK in front of each buffer's data, or 0 if there is no RX_BLK.
     static constexpr u32 room = What == RingContent::FramesWithTokens ? sizeof(RX_BLK) : 0;
@@ -127,7 +128,7 @@ struct RxRingReader {
 
     // --- buffers -----------------------------------------------------------------------------------------
 
-    // Returns a buffer without owner if there is no memory.
+    // Allocates a receive buffer. If there is no memory, the owner of the returned buffer is null.
     Buffer alloc_buffer()
     {
         kern::PciDev *dev = pAd->OS_Handle->pci_dev;
@@ -201,8 +202,8 @@ struct RxRingReader {
     bool is_event_being_handled() { return !frames && !head().pNdisPacket; }
 
     // Drops the frame of a slot, so that the slot can be used again. Frees the tokens that the buffer returns, or
-    // handles its event. False: the buffer can't be mapped again yet. Its address is then 0, so that the next call does
-    // not handle its content a second time.
+    // handles its event. False: the buffer can't be mapped again yet. AllocPa of the buffer is then 0, so that the next
+    // call does not handle the content a second time.
     bool recycle_slot(RING_CELL &cell, u32 len, Buffer fresh)
     {
         if (cell.DmaBuf.AllocPa) {

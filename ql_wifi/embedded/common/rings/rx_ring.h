@@ -5,7 +5,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
-// Return the next packet of a ring, which the caller frees, or null.
+// rx_ring_next_frame(), rx_ring_next_event() and GetPacketFromRxRing() return the next packet of a ring, or null. The
+// caller frees the packet.
 // - *pRxBlk is a block that the caller has zeroed. The function fills the block, or changes the pointer to another
 //   block that is filled. RX_BLK::NoFrame is set if there is nothing left to process: the packet contained an
 //   incomplete frame, or a report of the chip, which has already been handled.
@@ -26,19 +27,19 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
                          : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
 // Reads frames from ring 0 while is_rx_fast_path_on(). The ring must not use tokens. Handles each frame that
-// rx_try_fast_path() accepts, and decrements *left. Returns the first other frame, with its block filled. Null has four
-// reasons, which the caller checks in this order:
+// rx_try_fast_path() accepts, and decrements *left. Returns the first frame that rx_try_fast_path() does not accept,
+// with its block filled. Null has four reasons, which the caller checks in this order:
 // - *left is 0: the limit for one run is reached, and the ring may contain more frames.
 // - is_rx_fast_path_on() is false: the caller reads the other frames with GetPacketFromRxRing().
 // - *pRxPending is not 0: a buffer was dropped, and the caller continues.
-// - *pRxPending is 0: the ring is empty, or there is no memory for new buffers. In the second case,
+// - *pRxPending is 0: the ring is empty, or there is no memory for new buffers. If memory is short,
 //   rx_ring_has_frames() is true.
 NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
 // Frees the packet. If the ring uses tokens, also frees the token of the frame.
 void free_received_frame(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *);
 
-// To be called when a read has returned null and no slots are pending. True: the ring still contains frames, because
-// there was no memory for new buffers.
+// True: ring 0 still contains frames, because there was no memory for new buffers. This is valid after a read has
+// returned null and no slots are pending.
 inline bool rx_ring_has_frames(const VSMP_ADAPTER *pAd)
 {
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;

@@ -40,7 +40,7 @@ constexpr u16 TX_SLOT_NONE = 0xFFFF;
 u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *, TX_BLK *, u8 bIsLast, u16 *free_num);
 u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *, TX_BLK *, u8 frame_num, u16 *free_num); // one frame of an aggregate
 u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *, TX_BLK *, u8 frag_num, u16 *free_num);
-// Writes the total length of an aggregate into its first slot.
+// Writes the total length of an aggregate into its first slot. The transmit path does not call this function, either.
 void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *, TX_BLK *, u16 total_len, u16 first_slot);
 
 // --- reclaim -------------------------------------------------------------------------------------------------
@@ -50,8 +50,8 @@ constexpr u32 DMA_IDX_NONE = 0xFFFFFFFF;
 // gone.
 u32 read_dma_idx(const VSMP_ADAPTER *, const RING_REGS &, u32 ring_size);
 
-// Reclaims the slots that the DMA engine has fetched. TRUE: nothing was reclaimed yet, and the function has to be
-// called again.
+// Reclaims the slots that the DMA engine has fetched. TRUE: nothing was reclaimed, because the function was called
+// fewer than ReclaimThreshold times. This never happens at present, because the threshold is 1.
 int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *, u8 que_idx, u8 ring);
 void free_tx_slot_packets(VSMP_ADAPTER *, RING_CELL *, const char *caller); // unmaps and frees the cell's packets
 void free_command_slot_packets(VSMP_ADAPTER *, RING_CELL *, const char *caller);
@@ -63,6 +63,6 @@ void wake_devices_when_ring_has_room(VSMP_ADAPTER *, u8 ring);
 int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *, u32 ring_set);
 int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *); // reclaims the ring of firmware commands
 int VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *);
-// This chip has no rings for management frames and beacons. Both functions do nothing.
+// The next two functions do nothing, because this chip has no rings for management frames and beacons.
 int VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *);
 int VSMPHandleBcnDmaDoneInterrupt(VSMP_ADAPTER *);

@@ -54,7 +54,7 @@ int run_open_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
     for (const OPEN_STEP &step : steps) {
         pAd->OpenStepsDone |= step.mark;
         int status = step.run(pAd);
-        // The firmware no longer answers. Most steps only send commands, and do not notice this.
+        // A step also fails if the firmware no longer answers. Most steps only send commands, and do not notice this.
         if (status == STATUS_OK && pAd->FwOpen.IsSilent)
             status = STATUS_FAIL;
         if (status) {
@@ -433,7 +433,7 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     wdev->allow_beacon = FALSE;
     handle_close_in_low_power(pAd, wdev->if_dev);
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the interface closes even if the firmware refuses
+    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the interface goes down even if the firmware refuses these commands
     ignore_failure(WifiSysClose(pAd, wdev));
 }
 
@@ -443,7 +443,8 @@ void VSMPEnableRxTx(VSMP_ADAPTER *pAd)
     VS54XXDMAEnable(pAd);
     AsicSetRxFilter(pAd, nullptr);
     const int path = pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX;
-    // If the firmware refuses this command during an open, FW_OPEN::FailedCmds lists the command, and the open fails.
+    // If the firmware refuses this command while the card is brought up, FW_OPEN::FailedCmds lists the command, and the
+    // card stays down.
     ignore_failure(AsicSetMacTxRx(pAd, path, TRUE));
 }
 

@@ -1,5 +1,5 @@
 // Starts the chip when the first network device is opened, and stops the chip when the last one is closed. In
-// bringup.cpp, kIrqSteps and kBringUp list the steps of an open, and kShutDown the steps of a close.
+// bringup.cpp, kIrqSteps and kBringUp list the open steps, and kShutDown lists the close steps.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,23 +8,24 @@
 
 struct VSMP_ADAPTER;
 
-int ql_wifi_open(NetDevice *main_dev); // returns 0 or -1
+int ql_wifi_open(NetDevice *main_dev); // returns 0, or -1 if the chip could not be started
 int ql_wifi_close(NetDevice *main_dev);
 int ql_wifi_init(VSMP_ADAPTER *); // returns TRUE, or FALSE after it has undone all steps
 int vsmp_cfg_init(VSMP_ADAPTER *);
 void VSMPDrvOpen(VSMP_ADAPTER *);
 void VSMPDrvClose(VSMP_ADAPTER *);
-void VSMPInfClose(VSMP_ADAPTER *); // closes only the main BSS
+void VSMPInfClose(VSMP_ADAPTER *); // takes down only the main BSS
 
 void VSMPEnableRxTx(VSMP_ADAPTER *);
-int start_beamforming(VSMP_ADAPTER *); // applies the configured beamforming settings
+int start_beamforming(VSMP_ADAPTER *); // starts to sound stations, and applies the configured beamforming settings
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *);
 void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *);
 
 // --- steps of open and close -----------------------------------------------------------------------------------
-// An open runs its steps in order. Each step's mark is set in OpenStepsDone before the step runs, so that a step which
-// fails half-way is undone like a complete one. A close or a failed open then runs the close steps, in an order of
-// their own. A close step with a mark runs only if this mark is set. A close step without a mark always runs.
+// When the card is brought up, the open steps run in their order. Each step's mark is set in OpenStepsDone before the
+// step runs, so that a step which fails half-way is undone like a complete one. When the card goes down, or after an
+// open step has failed, the close steps run, in an order of their own. A close step with a mark runs only if this mark
+// is set. A close step without a mark always runs.
 enum : u32 {
     OPEN_IRQ_LINE = 1 << 0,
     OPEN_OWNERSHIP = 1 << 1,

@@ -56,7 +56,7 @@ static void set_adapter_defaults(VSMP_ADAPTER *pAd)
     pAd->RateAdaptInterval = 500;
     pAd->QuickResponseInterval = 100;
     pAd->chipCap.TmrVer = is_e3(pAd);
-    // The firmware starts again with its defaults, so the settings that the driver sent to it before are cleared.
+    // Clears the driver's copy of the firmware's settings, because the firmware starts again with its defaults.
     os_zero_mem(static_cast<FirmwareSettings *>(pAd), sizeof(FirmwareSettings));
     pAd->PbcUpBound[4] = 32;
 
@@ -205,8 +205,8 @@ static void reset_scan_and_coexistence_state(VSMP_ADAPTER *pAd)
     os_zero_mem(&pAd->AutoChCtrl, sizeof pAd->AutoChCtrl);
 }
 
-// Resets the values in wpf_cfg and wpf_op. Interfaces keep these records when they are closed, and would otherwise use
-// values of the last profile.
+// Resets the values in wpf_cfg and wpf_op. Interfaces that go down keep these records, and would otherwise use values
+// of the last profile.
 static void reset_wlan_config_and_operate(VSMP_ADAPTER *pAd)
 {
     wpf_exit(pAd);
@@ -221,7 +221,7 @@ void UserCfgInit(VSMP_ADAPTER *pAd)
     set_adapter_defaults(pAd);
     init_block_ack_config_and_table(pAd);
     vsmp_tx_swq_init(pAd);
-    // Forgets the TXOP bursts that were active or requested when the card was last closed.
+    // Clears the TXOP bursts that were active or requested when the card last went down.
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
     os_zero_mem(static_cast<BurstTuning *>(pAd), sizeof(BurstTuning));
     pAd->OpStatusFlags &= ~(OP_STATUS_EDCA_SILENT | OP_STATUS_SHORT_PREAMBLE);

@@ -105,7 +105,7 @@ int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
 
     os_zero_mem(&pAd->chipOps, sizeof pAd->chipOps);
     os_zero_mem(&pAd->chipCap, sizeof pAd->chipCap);
-    // If the card was removed while its chip ID was read, chipOps is empty, and the card can't be opened.
+    // If the card was removed while its chip ID was read, chipOps is empty, and the card can't be brought up.
     if (VsmpChipOpsHook(pAd) != 0 || !is_ql5290(pAd)) {
         LOG(LOG_OS, LOG_ERROR, "chipOps hook error");
         return STATUS_FAIL;

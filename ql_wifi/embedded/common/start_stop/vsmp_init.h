@@ -8,7 +8,7 @@
 // VSMPFreeAdapter() frees it together with the adapter.
 int VSMPAllocAdapterBlock(OS_HANDLE *, VSMP_ADAPTER **);
 int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length);
-void VSMPFreeAdapter(VSMP_ADAPTER *); // frees its OS_HANDLE, too
+void VSMPFreeAdapter(VSMP_ADAPTER *); // frees the adapter and its OS_HANDLE
 
 int VsmpRaDevCtrlInit(VSMP_ADAPTER *, u32 inf_type); // returns 0, or the status with which the probe fails
 int VsmpRaDevCtrlExit(VSMP_ADAPTER *); // frees all that VSMPAllocAdapterBlock() and VsmpRaDevCtrlInit() have allocated

@@ -171,7 +171,7 @@ static int WfEPROMSysInit(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,
         HcGetRadioRfIC(pAd));
     ShowPhyModeByRf(pAd);
-    return status; // an error ends the open: without calibration data, the card would send at an undefined power
+    return status; // after an error, the card stays down: without calibration data, it would send at an undefined power
 }
 
 void NICInitAsicFromEEPROM(VSMP_ADAPTER *pAd)
@@ -193,8 +193,8 @@ static int WfEPROMInit(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// Loads the power limits. A missing file is no error. If there is no memory for the limits, the open fails, because the
-// card would send above the legal limits.
+// Loads the power limits. A missing file is no error. If there is no memory for the limits, the card stays down,
+// because it would send above the legal limits.
 static int load_power_limits(VSMP_ADAPTER *pAd)
 {
     return VSMPSetSingleSKUParameters(pAd) && VSMPSetBfBackOffParameters(pAd) ? STATUS_OK : STATUS_NO_RESOURCE;

@@ -21,5 +21,6 @@ int VsmpMgmtTaskInit(VSMP_ADAPTER *); // returns 0, or 1 if the command thread c
 void VsmpMgmtTaskExit(VSMP_ADAPTER *);
 
 void VSInitializeCmdQ(CMD_QUEUE *);
-// The caller holds the queue's lock. Returns the number of commands left.
+// Removes the oldest command from the queue, or sets the pointer to null if the queue is empty. Returns the number of
+// commands that are left. The caller holds the queue's lock. No code calls this function.
 u32 VSThreadDequeueCmd(CMD_QUEUE *, CMDQ_ELEM **);

@@ -66,7 +66,7 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
     const int more = half.work ? half.work(pAd) : FALSE;
 
     IrqOff off;
-    // Work is left, or the source has fired again: the source stays masked.
+    // If work is left or the source has fired again, the source stays masked, and the tasklet runs again.
     if (more || (pAd->int_pending & half.source)) {
         if (half.again.category)
             LOG(half.again.category, half.again.level, "<--%s():pAd->int_pending=0x%x, bReschedule=%d\n", half.name,
@@ -248,7 +248,7 @@ static constexpr RING_SOURCE kRings[] = {
 };
 
 // Schedules the tasklet of each ring that has fired. Returns the sources that the caller masks together, in one
-// register write. The loop is unrolled.
+// register write. The table of rings is a template parameter, so that the compiler can unroll the loop.
 template <const auto &Rings>
 static inline u32 schedule_ring_tasklets(VSMP_ADAPTER *pAd, u32 status)
 {
@@ -389,7 +389,8 @@ void VSMPHandleInterrupt(VSMP_ADAPTER *pAd)
     const bool group_held = status & INT_MAC_3;
     if (group_held) {
         pre_tbtt = {reg_read(pAd, mac_status_reg(3)), reg_read(pAd, mac_enable_reg(3))};
-        // Sets all bits, except those of the fired interrupts. The old value is written back later.
+        // Sets all bits of the enable register, except those of the fired interrupts. The old value is written back
+        // later.
         reg_write(pAd, mac_enable_reg(3), ~(pre_tbtt.fired & pre_tbtt.enabled));
         reg_write(pAd, mac_status_reg(3), pre_tbtt.fired);
     }
@@ -409,8 +410,8 @@ int vs5460_interrupt(int, void *net_dev)
 
 // --- registers that are logged after a chip error -----------------------------------------------------------
 
-// The registers for each step of the firmware's error recovery. The addresses are texts because the log shows them
-// exactly like this.
+// Registers that are logged if the firmware's error recovery is in step 1, 16 or 32. The addresses are texts because
+// the log shows them exactly like this.
 static constexpr const char *kStep1[] = {"0x8206c064", "0x8206c068", "0x8206c06C", "0x82060244",
                                          "0x82060248", "0x82060258", "0x8206025C"};
 static constexpr const char *kStep16[] = {"0x8206c064", "0x8206c068", "0x8206c06C", "0x8206c070"};

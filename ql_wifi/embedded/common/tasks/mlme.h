@@ -25,7 +25,8 @@ void MlmeQueueDestroy(MLME_QUEUE *);
 int MlmeQueueEmpty(const MLME_QUEUE *);
 // TRUE: the queue accepts no further message. Received frames (internal_sender 0) may fill only half of the queue.
 int MlmeQueueFull(MLME_QUEUE *, u8 internal_sender);
-// The queue must not be empty. The element's slot stays occupied until the message has been handled.
+// Removes the oldest message from the queue, which must not be empty. The message's slot stays occupied until the
+// message has been handled.
 int MlmeDequeue(MLME_QUEUE *, MLME_QUEUE_ELEM **);
 
 // --- the management task ------------------------------------------------------------------------------------------
@@ -35,6 +36,7 @@ void MlmeHalt(VSMP_ADAPTER *);
 // is running.
 void MlmeHandler(VSMP_ADAPTER *);
 
-// Stop and resume the data transmission of an interface while its radio is on another channel.
+// VSMPSuspendMsduTransmission() stops the data transmission of an interface while its radio is on another channel.
+// VSMPResumeMsduTransmission() allows it again.
 void VSMPSuspendMsduTransmission(VSMP_ADAPTER *, WDEV *);
 void VSMPResumeMsduTransmission(VSMP_ADAPTER *, WDEV *);

@@ -13,7 +13,7 @@ void MlmePeriodicStop(VSMP_ADAPTER *);
 void MlmePeriodicExec(void *, VSMP_ADAPTER *); // does the work of one 100 ms tick
 void MlmeResetVesnorCounters(VSMP_ADAPTER *);  // clears the counters of the last second
 
-// Timer handlers.
+// The next three functions are handlers of timers. APSDPeriodicExec() does nothing.
 void MlmePeriodicExecTimer(void *, void *context, void *, void *timer);
 void AsicRxAntEvalTimeout(void *, void *context, void *, void *timer);
 constexpr u32 APSD_PERIOD_MS = 50;
@@ -21,8 +21,9 @@ void APSDPeriodicExec(void *, void *context, void *, void *timer);
 
 void AsicEvaluateRxAnt(VSMP_ADAPTER *);
 
-// Combine the values of several receive chains: RSSI in dBm, SNR in dB. They return 0 if there is no value. With two or
-// more receive paths, VSMPMaxRssi() and VSMPMinRssi() ignore rssi0 if rssi1 is 0.
+// VSMPMaxRssi(), VSMPMinRssi() and VSMPMinSnr() combine the values of several receive chains: RSSI in dBm, SNR in dB.
+// They return 0 if there is no value. With two or more receive paths, VSMPMaxRssi() and VSMPMinRssi() ignore rssi0 if
+// rssi1 is 0.
 s8 VSMPMaxRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2);
 s8 VSMPMinRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3);
 // Averages the receive paths of the interface's band. rssi has one value for each path.

@@ -17,7 +17,7 @@
 // frame.
 struct Burst {
     u32 now;        // ticks
-    u32 rings_used; // bit N: ring N has got a frame
+    u32 rings_used; // bit N: the burst has put a frame on ring N
     bool is_mgmt;
     u32 room; // number of frames that the interface may send before the next prepare_ring_for_burst()
     u8 wdev_idx, ring_idx, ring_bit, bss_idx;
@@ -40,8 +40,8 @@ struct OutgoingFrame {
     u8 *data; // the packet's bytes that are sent
     u32 len;
     u16 flags; // TXP_F_*
-    // On a client link: WCID of the root access point, which the chip can't find by the frame's destination address. In
-    // a BSS: WCID_NONE.
+    // For a frame on a client link, the WCID of the root access point, which the chip can't find by the destination
+    // address. For a frame in a BSS, WCID_NONE.
     u8 peer_wcid;
 };
 

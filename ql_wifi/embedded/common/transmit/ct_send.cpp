@@ -53,7 +53,7 @@ static WDEV *find_ready_interface(VSMP_ADAPTER *pAd, u8 wdev_idx) // returns nul
     return nullptr;
 }
 
-// Returns how many frames can be sent before slots or tokens have to be reclaimed. 0: reclaim_tx_slots() and
+// Returns how many frames can be sent before slots or tokens have to be reclaimed. Returns 0 if reclaim_tx_slots() and
 // reclaim_tx_tokens() have to be called for each frame.
 static u32 count_frames_until_low_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
@@ -75,8 +75,8 @@ TxResult prepare_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
     burst->ring_bit = u8(1u << burst->ring_idx);
     burst->ring = &pAd->TxRing[burst->ring_idx];
     burst->tokens = pAd->PktTokenCtrl->TxTokenQue.list;
-    // While a band switches its channel, its data frames are dropped here, before the check for room. If they waited
-    // for room, the other band's frames would wait behind them.
+    // While a band switches its channel or performs a CAC, its data frames are dropped here, before the check for room.
+    // If they waited for room, the other band's frames would wait behind them.
     if (!burst->is_mgmt && is_tx_paused_by_channel_switch(pAd, wdev))
         return LOST;
     burst->room = count_frames_until_low_marks(pAd, burst->ring_idx);
@@ -96,7 +96,7 @@ TxResult prepare_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
 }
 
 // --- one frame or fragment ------------------------------------------------------------------------------------
-// Frees the packet, unless further fragments of the frame share it.
+// Frees the packet, unless further fragments of the frame share it. Always returns 0.
 static int free_packet_unless_shared(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     if (pTxBlk->frag_pos == FRAG_NONE || pTxBlk->frag_pos == FRAG_LAST)

@@ -4,12 +4,13 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Queue a packet for the tasklet. The packet no longer belongs to the caller, even if it was dropped.
+// FullOffloadFrameTx() queues a data frame for the tasklet, and VsmpPCIMgmtKickOut() a management frame. The packet no
+// longer belongs to the caller, even if it was dropped.
 int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
 int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // the packet begins with its descriptor
 
 void FastPathDequeBh(uptr pAd); // handler of the tasklet
-// Notifies the chip of new frames in the rings. Bit N of `rings`: ring N.
+// Notifies the chip of new frames in the rings. Bit N of `rings` stands for ring N.
 void kick_tx_rings(VSMP_ADAPTER *, u32 rings);
 inline u32 fast_path_queue_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
 // True: the frame has to be dropped, because its receiver already has so many frames in the chip that other stations

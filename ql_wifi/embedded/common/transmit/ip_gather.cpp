@@ -12,7 +12,7 @@ namespace {
 
 // Highest number of datagrams in one queue. For a further datagram, the oldest is dropped.
 constexpr u32 RECORDS_MAX = 64;
-// Ticks. Each call of vsmp_IpAssembleHandle() drops the incomplete datagrams that are older.
+// Each call of vsmp_IpAssembleHandle() drops the incomplete datagrams that are older than this number of ticks.
 constexpr u32 RECORD_TIMEOUT = 100000;
 
 struct Datagram { // header fields that are equal in all fragments of a datagram
@@ -26,7 +26,7 @@ struct IP_GATHER_RECORD {
     ListLink list;
     PacketList packets;
     Datagram of;
-    u32 len;     // bytes: payload of all held fragments
+    u32 len;     // total payload of the held fragments, in bytes
     u32 created; // ticks
 };
 
@@ -34,7 +34,7 @@ struct Fragment {
     bool valid; // false: the packet contains no valid fragment of an IPv4 datagram
     bool more;
     u32 offset; // bytes
-    u32 len;    // payload, bytes
+    u32 len;    // length of the payload in bytes
     Datagram of;
 };
 

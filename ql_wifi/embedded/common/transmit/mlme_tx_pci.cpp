@@ -98,9 +98,9 @@ bool has_free_tx_slot(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // True: the frame must not be sent while is_tx_paused_by_channel_switch(). Probe requests are always allowed. During a
-// CAC, the management queue also accepts deauthentications to known stations or to a group address. The chip keeps the
-// frames that are sent during a CAC: responses to unassociated devices would fill it, until the other band had no room,
-// either.
+// CAC, the management queue also accepts deauthentications to known stations or to a group address. All other frames
+// are refused, because the chip keeps the frames that are sent during a CAC. Responses to unassociated devices would
+// fill the chip, until the other band had no room, either.
 bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header,
                                   const MAC_TABLE_ENTRY *entry, const MgmtTxPath &mgmt_path)
 {
@@ -114,8 +114,8 @@ bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, con
 }
 
 // True: the frame is a probe response or a deauthentication of an unassociated device, and more than 64 frames already
-// wait: frames without a station in the chip, and queued management frames. Any device can provoke such responses
-// without end, and all other frames would be delayed behind them.
+// wait. This number counts the frames in the chip that belong to no station, and the queued management frames. Any
+// device can provoke such responses without end, and all other frames would be delayed behind them.
 bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 unassociated_frames_max = 64;

@@ -33,8 +33,8 @@ void fill_group_tx_info(TX_BLK *pTxBlk, const PacketControlBlock &marks)
     set_tx_blk_flag_if(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
 }
 
-// Returns the rate of ARP, DHCP and EAPOL frames, which also have to reach distant stations: 1 Mbit/s if management
-// frames use CCK, else 24 Mbit/s, which all stations on 5 GHz support.
+// Returns the rate of ARP, DHCP and EAPOL frames, which also have to reach distant stations. On 2.4 GHz, this is 1
+// Mbit/s if management frames use CCK. Otherwise it is 24 Mbit/s, which all OFDM stations support.
 const TX_RATE_WORD *rate_for_arp_dhcp_eapol(const WDEV *wdev)
 {
     static constexpr TX_RATE_WORD cck_1m{.MODE = MODE_CCK}, ofdm_24m{.MCS = 4, .MODE = MODE_OFDM};

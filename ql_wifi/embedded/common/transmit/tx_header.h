@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Fills the block from its packet, which becomes cur_pkt. 0: the packet can't be sent, and was freed.
+// Fills the block from its packet, which becomes cur_pkt. Returns 0 if the packet can't be sent, and frees the packet.
 int VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 void select_tx_key(TX_BLK *);

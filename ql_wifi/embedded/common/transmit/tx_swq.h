@@ -13,7 +13,8 @@ inline void append_station_to_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid
     order.EnqIdx = (order.EnqIdx + 1) % TX_SWQ_SIZE;
     pAd->TxSwqUsed++;
 }
-// Frees the packets that are queued for a station. WCID_NONE: for all stations.
+// Frees the packets that wait for a station in the software queues and on the fast path. WCID_NONE: frees the packets
+// of all stations, but only those in the software queues.
 int vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid);
 
 // Queues a packet or a list of packets. TRUE: all of them were queued. Otherwise the caller keeps the packets that were

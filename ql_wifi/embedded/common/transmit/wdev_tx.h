@@ -6,7 +6,7 @@
 #include "ql_wifi/records/adapter.h"
 
 // True: the interface is on 5 GHz, and the 5 GHz band has announced a channel switch, for example after radar, or
-// performs the CAC on its new channel. No data is sent then, on any path.
+// performs a CAC. No data is sent then, on any path.
 inline bool is_tx_paused_by_channel_switch(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 mode = pAd->Dot11_H.RDMode;
@@ -19,8 +19,8 @@ int check_if_fragment(WDEV *, const NDIS_PACKET *); // TRUE: the packet is longe
 bool needs_software_queue(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 
 // Sends a packet by the fast path or the software queues. The packet no longer belongs to the caller, even if it was
-// dropped. Its control block contains the WCID of its receiver and the interface. A packet from a station is not
-// classified again. True: the caller has to call dequeue_all_tx_queues().
+// dropped. The packet's control block must contain the interface and the WCID of the receiver. A packet from a station
+// is not classified again. True: the caller has to call dequeue_all_tx_queues().
 enum class PacketSource : u8 { Host, Station };
 bool send_packet_to_known_wcid(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, PacketSource);
 

@@ -7,8 +7,8 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Add or withdraw a request for bursts of the best-effort queue. ac: only logged. txop: units of 32 us. For a null
-// interface, both functions do nothing.
+// enable_tx_burst() adds a request for bursts of the best-effort queue, and disable_tx_burst() withdraws it. ac: only
+// logged. txop: units of 32 us. For a null interface, both functions do nothing.
 void enable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 void disable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 // Returns the highest priority of the interface's requests, or 0 if there are none.
@@ -24,5 +24,5 @@ void CCI_ACI_scenario_maintain(VSMP_ADAPTER *);
 void Mumimo_scenario_maintain(VSMP_ADAPTER *);
 
 constexpr u32 NULL_FRAME_LEN = 24;
-// Builds a null data frame to an access point.
+// Builds a null data frame to an access point. No code calls this function.
 void ComposeNullFrame(VSMP_ADAPTER *, u8 *frame, const u8 *addr1, const u8 *addr2, const u8 *addr3);
