@@ -205,18 +205,18 @@ u32 SecAuthModeNewToOld(u32 auth_mode)
     return row ? row->old_number : 0;
 }
 
-u32 SecAuthModeOldToNew(u32 mode_without_ht)
+u32 SecAuthModeOldToNew(u32 old_mode_number)
 {
     for (const MODE_NAME &row : kAuthNames)
-        if (row.old_number == mode_without_ht)
+        if (row.old_number == old_mode_number)
             return row.bits;
     return 0;
 }
 
-u32 SecEncryModeOldToNew(u32 mode_without_ht)
+u32 SecEncryModeOldToNew(u32 old_mode_number)
 {
     for (const MODE_NAME &row : kCipherNames)
-        if (row.old_number == mode_without_ht && mode_without_ht != NO_OLD_NUMBER)
+        if (row.old_number == old_mode_number && old_mode_number != NO_OLD_NUMBER)
             return row.bits;
     return 0;
 }

@@ -31,8 +31,8 @@ const char *GetEncryModeStr(u32 cipher);   // CIPHER_*
 
 // These functions convert between the numbers in ioctls that query or set information ("old") and AKM_* or CIPHER_*
 // ("new").
-u32 SecAuthModeOldToNew(u32 mode_without_ht);
-u32 SecEncryModeOldToNew(u32 mode_without_ht);
+u32 SecAuthModeOldToNew(u32 old_mode_number);
+u32 SecEncryModeOldToNew(u32 old_mode_number);
 u32 SecAuthModeNewToOld(u32 auth_mode);
 
 // Stores a WEP key: 5, 13 or 16 characters, or twice as many hexadecimal digits. len: the length of the text, or 0 to

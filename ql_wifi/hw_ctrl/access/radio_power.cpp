@@ -136,7 +136,7 @@ void handle_close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)
 void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 empty_polls = 10, queries = 10;
-    constexpr u8 ask_for_state = 1;
+    constexpr u8 query_state = 1;
     u32 pending = 0;
     for (u32 empty = 0; empty < empty_polls;) {
         if (drop_received_packet(pAd, &pending))
@@ -148,7 +148,7 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
     for (u32 query = 1; query <= queries; query++) {
         le32 reply[2] = {0, 0};
         // without a response, reply[1] stays 0, and the function returns
-        ignore_failure(AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply));
+        ignore_failure(AsicExtWifiHifCtrl(pAd, band, query_state, reply));
         if (reply[1] == 0)
             return;
         while (drop_received_packet(pAd, &pending)) {}

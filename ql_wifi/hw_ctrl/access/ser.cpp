@@ -58,7 +58,7 @@ static void ack_dma_stop_and_wait(VSMP_ADAPTER *pAd)
 
 // True: the card is gone, or it is closing and frees its rings. In low power, firmware commands are disabled as well,
 // but the card stays open.
-static bool is_card_closing(const VSMP_ADAPTER *pAd)
+static bool is_card_gone_or_closing(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) ||
            !(pAd->LowPower || flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD));
@@ -69,7 +69,7 @@ static bool is_card_closing(const VSMP_ADAPTER *pAd)
 // engine until it has recovered. False: the card is closing.
 static bool realloc_rings(VSMP_ADAPTER *pAd)
 {
-    if (is_card_closing(pAd))
+    if (is_card_gone_or_closing(pAd))
         return false;
     VS54XXDMADisable(pAd);
     ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000));
@@ -80,7 +80,7 @@ static bool realloc_rings(VSMP_ADAPTER *pAd)
     constexpr u32 between_attempts = 100; // ms
     while (WfHifInit(pAd) != STATUS_OK) { // repeated, because memory may be short for a moment
         msleep(between_attempts);
-        if (is_card_closing(pAd))
+        if (is_card_gone_or_closing(pAd))
             return false;
         VSMPResetTxRxRingMemory(pAd);
     }

@@ -118,16 +118,16 @@ void finish_due_peer_removals(VSMP_ADAPTER *pAd)
     constexpr u16 longest_ticks = 50;
     if (!pAd->WifiSysInfo.PeerRemovalNum || !IsErrRecoveryInIdleStat(pAd))
         return;
-    const WcidCounts waited_for = count_pending_frames_by_wcid(pAd);
+    const WcidCounts pending_by_wcid = count_pending_frames_by_wcid(pAd);
     each_peer_removal(pAd, [&](PEER_REMOVAL &peer) {
-        const u16 before = std::exchange(peer.Frames, waited_for[peer.End.StaRec.WlanIdx]);
+        const u16 before = std::exchange(peer.Frames, pending_by_wcid[peer.End.StaRec.WlanIdx]);
         if (peer.Frames < before) // the chip still sends frames, even if slowly, so the wait starts again
             peer.Ticks = 0;
         else
             peer.Ticks += !is_band_tx_interrupted(pAd, peer.End.pWdev);
     });
     finish_peer_removals(pAd, [&](const PEER_REMOVAL &peer) {
-        return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks ||
+        return !pending_by_wcid[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks ||
                !can_chip_send_for_wdev(pAd, peer.End.pWdev);
     });
 }
@@ -141,16 +141,16 @@ void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
                !is_band_tx_interrupted(pAd, wdev);
     };
     const auto stations_wait = [&] {
-        const WcidCounts waited_for = count_pending_frames_by_wcid(pAd);
+        const WcidCounts pending_by_wcid = count_pending_frames_by_wcid(pAd);
         return any_peer_removal(pAd, [&](const PEER_REMOVAL &peer) {
-            return !peer.Awaited && waited_for[peer.End.StaRec.WlanIdx] && closes(peer.End.pWdev);
+            return !peer.Awaited && pending_by_wcid[peer.End.StaRec.WlanIdx] && closes(peer.End.pWdev);
         });
     };
     const auto count_group_frames = [&] {
-        const WcidCounts waited_for = count_pending_frames_by_wcid(pAd);
+        const WcidCounts pending_by_wcid = count_pending_frames_by_wcid(pAd);
         u32 count = 0;
         for (const WDEV *wdev : pAd->wdev_list)
-            count += closes(wdev) ? waited_for[wdev->tr_tb_idx] : 0;
+            count += closes(wdev) ? pending_by_wcid[wdev->tr_tb_idx] : 0;
         return count;
     };
     u32 group_frames = count_group_frames(), stall_ms = 0;

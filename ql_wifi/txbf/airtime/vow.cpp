@@ -22,11 +22,11 @@ bool is_airtime_control_on(const VSMP_ADAPTER *pAd)
 
 // Offset of the member "value" in VOW_RX_AT_CTRL_T and VOW_MODULE_CTRL_T. The offsets for write_record_value() count
 // from the start of the record.
-constexpr u32 VALUES_AT = 24;
+constexpr u32 VALUE_OFFSET = 24;
 template <Wire T, class Record>
 void write_record_value(Record &record, u32 offset, T value)
 {
-    os_move_mem(record.value + offset - VALUES_AT, &value, sizeof value);
+    os_move_mem(record.value + offset - VALUE_OFFSET, &value, sizeof value);
 }
 
 } // namespace
@@ -244,7 +244,7 @@ bool vow_get_rx_time_counter(VSMP_ADAPTER *pAd, u8 target, u8 band, u32 *time)
     if (QlCmdGetVoWRxAirtimeCtrl(pAd, &record) != STATUS_OK)
         return false;
     le32 answer;
-    os_move_mem(&answer, record.value + time_at - VALUES_AT, sizeof answer);
+    os_move_mem(&answer, record.value + time_at - VALUE_OFFSET, sizeof answer);
     *time = answer;
     return true;
 }

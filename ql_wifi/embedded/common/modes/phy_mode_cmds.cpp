@@ -71,8 +71,7 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 {
     const RestartLock turn(pAd);
     WDEV *wdev = &bss->wdev;
-    const u8 mode_without_ht = wdev->PhyMode, old_rf = wmode_2_rfic(mode_without_ht),
-             both = old_rf | wmode_2_rfic(mode);
+    const u8 old_mode = wdev->PhyMode, old_rf = wmode_2_rfic(old_mode), both = old_rf | wmode_2_rfic(mode);
     if (is_bss_up(*bss)) {
         finish_announced_channel_switch(pAd, wdev);
         APStopByRf(pAd, old_rf);
@@ -95,7 +94,7 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
     if (std::none_of(all.begin(), all.end(), is_bss_up) &&
         !has_open_client_link_on_band(pAd, wdev)) // in test mode no BSS is up, and the radio needs the mode
         VSMPSetPhyMode(pAd, wdev, mode);
-    if (!wdev->if_up_down_state || shares_band(mode, mode_without_ht))
+    if (!wdev->if_up_down_state || shares_band(mode, old_mode))
         return TRUE;
     // The radio of the old band is off, but that of the new band may be on.
     wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(mode));
