@@ -167,9 +167,9 @@ REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, 
     return client;
 }
 
-// Returns the connected repeater client of a host. Null: the host has no such client, or this card does not replace the
-// hosts' addresses. The host's DHCP requests contain the address of this client even if another link sends them,
-// because a server refuses to renew a lease for another MAC address.
+// Returns the connected repeater client of a host. Null: the host has no such client, or this card does not replace
+// hosts' addresses by those of repeater clients. The caller writes the client's address into the host's DHCP requests,
+// even if another link sends them: a server refuses to renew a lease for another MAC address.
 REPT_CLI_ENTRY *find_connected_repeater_client(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client =

@@ -58,8 +58,8 @@ int SetTmrCalProc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- power ----------------------------------------------------------------------------------------------------------
-// Enters or leaves low power mode. In this mode, the firmware owns the chip, and does not answer commands. Therefore a
-// request for the present mode does nothing.
+// Enters or leaves low power mode. Does nothing if the card is already in the requested mode: in low power mode, the
+// firmware owns the chip and does not answer commands.
 int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_with_index_of_request(pAd);

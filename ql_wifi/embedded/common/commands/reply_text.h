@@ -40,6 +40,8 @@ class ReplyText {
   private:
     bool commit_text_if_fits(u32 len);
     char *text; // null: out of memory
-    u32 room;   // longest text that fits, without the terminator. After a text did not fit, `room` equals `used`
+    // length of the longest text that fits, without the terminator. After a text did not fit, `room` is lowered to
+    // `used`, so that all further calls of add() fail
+    u32 room;
     u32 used;
 };

@@ -55,7 +55,7 @@ static bool close_file(OS_FILE *file, const char *caller, const char *path)
     return error == 0;
 }
 
-// Returns the number of bytes read, 0 if the file ends before the offset, or -T_*.
+// Returns the number of bytes read, 0 if the file ends before the offset, or -1 after a read error.
 static s32 read_and_close_file(OS_FILE *file, const char *caller, const char *path, u8 *to, u32 offset, u32 length)
 {
     os_file_seek(file, s32(offset));

@@ -13,7 +13,7 @@ void efuse_probe(VSMP_ADAPTER *); // sets efuse_present: 1 if the chip has a usa
 // image file or the chip's default image. If memory is short, it sets e2p_load_failed. In all cases, it then selects
 // the store E2P_BIN_MODE, whose functions access the image in memory.
 int eFuse_init(VSMP_ADAPTER *);
-// Returns 0, 1 if no eFuse block contains the word, or EFUSE_NO_ANSWER.
+// Returns 0 if the word was read, 1 if no eFuse block contains the word, or EFUSE_NO_ANSWER.
 int vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
 constexpr int EFUSE_NO_ANSWER = -1; // the firmware command that reads the eFuse has failed
 // Returns 0 if the eFuse contains the value afterwards, or else 1, for example if a bit that is already burnt would

@@ -11,6 +11,6 @@ constexpr u8 VENDOR_OUI[3] = {0x02, 0x51, 0x4C};
 
 u32 build_vendor_ie(VSMP_ADAPTER *, const WDEV *, u8 *out); // returns the number of bytes written, at most 44
 
-// Stores the features that a received vendor element announces. element: from its ID on, at most up to the end of the
-// frame. Elements of unknown vendors leave the VENDOR_CAP unchanged.
+// Stores the features that a received vendor element announces. element: the whole element, with its ID and length.
+// Elements of unknown vendors leave the VENDOR_CAP unchanged.
 void check_vendor_ie(VSMP_ADAPTER *, std::span<const u8> element, VENDOR_CAP *);

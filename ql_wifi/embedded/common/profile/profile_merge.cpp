@@ -24,7 +24,8 @@ struct MERGE {
     u32 len;
 };
 
-// Selects the value of BSSs for which a file's list is too short. They get the same value as without merging.
+// Selects the value for BSSs that have no value in a file's list. They get the value that they would have if this file
+// were read alone.
 enum ListExtension : u8 {
     NO_EXTENSION, // BSSs behind the end of the list get MERGE_RULE::filler, or the last value if the filler is null
     EXTEND_SINGLE_VALUE, // a single value applies to all BSSs; a list with more values is handled like NO_EXTENSION

@@ -373,7 +373,8 @@ NDIS_PACKET *request_rx_reschedule(u8 *bReschedule, u32 *pRxPending)
     return nullptr;
 }
 
-// Drops a frame, or handles an event in place, and returns the slots to the chip. There are four reasons: the frame is
+// Drops a frame, or handles a valid event in place, and returns the slots to the chip. If the slot's buffer can't be
+// mapped for DMA, the slots stay with the driver, and a later read tries again. Callers have four reasons: the frame is
 // invalid, it must not be read during a DMA reset, there is no fresh buffer for its slot, or the slot's buffer is not
 // mapped for DMA.
 template <RingContent What>

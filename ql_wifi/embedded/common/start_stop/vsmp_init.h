@@ -10,5 +10,5 @@ int VSMPAllocAdapterBlock(OS_HANDLE *, VSMP_ADAPTER **);
 int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length);
 void VSMPFreeAdapter(VSMP_ADAPTER *); // frees the adapter and its OS_HANDLE
 
-int VsmpRaDevCtrlInit(VSMP_ADAPTER *, u32 inf_type); // returns 0, or the status with which the probe fails
+int VsmpRaDevCtrlInit(VSMP_ADAPTER *, u32 inf_type); // returns 0, or an error, after which the probe fails
 int VsmpRaDevCtrlExit(VSMP_ADAPTER *); // frees all that VSMPAllocAdapterBlock() and VsmpRaDevCtrlInit() have allocated

@@ -21,7 +21,7 @@ struct DEQ_INFO { // state of one call of VSMPDeQueuePacket()
     s8 cur_qidx;
     u8 cur_wcid;
     u16 q_max_cnt[WMM_QUE_NUM]; // number of packets that each queue may still send
-    u16 deq_pkt_cnt;            // number of places that vsmp_deq_report() removes from the transmit order
+    u16 deq_pkt_cnt;            // 1: vsmp_deq_report() removes the packet's place from the transmit order (tx_swq)
 };
 int vsmp_deq_req(VSMP_ADAPTER *, u32 max, DEQ_INFO *); // Selects the next queue and station. Always returns TRUE.
 // Fills the block with the selected packet. FALSE: the packet was freed meanwhile, or there is no room for it.

@@ -299,7 +299,7 @@ u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
     if (error && (step.msg_type == WSC_MSG_M4 || step.msg_type == WSC_MSG_M6))
         WscCheckPinAttackCount(x.pAd, &wsc);
     if ((step.msg_type == WSC_MSG_M2 && wsc.bSetupLock) || (step.msg_type == WSC_MSG_M8 && refuses_new_settings(wsc)))
-        error = WSC_ERR_NO_CREDENTIAL; // error 15 also means that the setup is locked
+        error = WSC_ERR_NO_CREDENTIAL; // in WPS, this number (15) also reports a locked setup
     if (error)
         return error;
     // A station that sends M2D is a registrar without our PIN: it can't configure the BSS.
