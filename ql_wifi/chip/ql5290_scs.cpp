@@ -66,7 +66,7 @@ constexpr u32 false_alarms(u16 detected, u16 packets) { return detected > packet
 struct Receiver {
     s32 lowest;                // the lowest threshold, which is also the default
     s32 jump;                  // threshold that the first increase sets, if "bound" is higher
-    bool continues_after_jump; // true: the first increase may add 2 to "jump"
+    bool continues_after_jump; // true: the first increase sets "jump" + 2 instead, if "bound" allows it
     u32 alarms, up, low;
     s32 bound; // highest threshold: the lower of a fixed maximum and of the limit for the weakest station
 };

@@ -470,7 +470,7 @@ int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
     }
     if (!enable)
         RepeaterCtrlExit(pAd);
-    else if (!pAd->ApCfg.RepeaterEnable) // the profile may have enabled the repeater before the firmware started
+    else if (!pAd->ApCfg.RepeaterEnable) // RepeaterEnable is TRUE already if the profile enables the repeater
         RepeaterCtrlInit(pAd);
     if (enable && !pAd->ApCfg.RepeaterEnable) // RepeaterCtrlInit() had no memory
         return STATUS_FAIL;

@@ -192,9 +192,9 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
 }
 
 // --- free WCIDs for new stations ----------------------------------------------------------------------------------
-// Only records without a key may end early. Without its key, the chip would send a station's remaining frames
-// unencrypted. An attacker could cause this, because any device can fill the station table, and can disconnect a
-// station by a forged frame.
+// Never chooses a peer with a key. Without the key, the chip would send the remaining frames of the peer unencrypted.
+// An attacker could cause this, because any device can fill the station table, and can disconnect a station by a forged
+// frame.
 bool finish_oldest_keyless_removal(VSMP_ADAPTER *pAd)
 {
     const PEER_REMOVAL *longest = nullptr;

@@ -29,6 +29,6 @@ void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *, u32 interfaces);
 // encryption: the old key would encrypt the new frames, too.
 bool cancel_peer_removal(VSMP_ADAPTER *, const u8 *addr, const WDEV *, u8 cli_idx, u8 *wcid);
 
-// Ends one delayed record without a key, so that its WCID becomes free: the one for which the chip has returned no
-// frame for the longest time. False: there is no record without a key.
+// Deletes the chip's record of a peer that has left, so that its WCID becomes free. Among the peers without a key,
+// chooses the one for which the chip has returned no frame for the longest time. False: there is no such peer.
 bool finish_oldest_keyless_removal(VSMP_ADAPTER *);

@@ -10,8 +10,9 @@ void WifiSysUpdateDevInfo(VSMP_ADAPTER *, WDEV *, u8 active, WIFISYS_DEV_INFO *s
 // before this change.
 void WifiSysUpdateBssInfo(VSMP_ADAPTER *, WDEV *, BSS_INFO_ARGUMENT *snapshot);
 
-// WifiSysUpdateStaRec() removes the record if the new state is STA_REC_STATE_DISCONNECT. Otherwise both functions add
-// or change it. They ignore the owner and the list link in "values".
+// WifiSysAddStaRec() adds a station's record to the list, or changes the record if it is already there.
+// WifiSysUpdateStaRec() does the same, but removes the record if the new state is STA_REC_STATE_DISCONNECT. Both
+// functions ignore the owner and the list link in "values".
 void WifiSysUpdateStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values);
 void WifiSysAddStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values);
 void WifiSysDelStaRec(VSMP_ADAPTER *, TR_ENTRY *);

@@ -53,7 +53,7 @@ void wlan_config_set_vht_stbc(WDEV *, u8 on);
 u8 wlan_config_get_vht_ldpc(const WDEV *);
 void wlan_config_set_vht_ldpc(WDEV *, u8 on);
 
-EDCA_SET *wlan_config_get_ht_edca(WDEV *); // null: the interface has no slot
+EDCA_SET *wlan_config_get_ht_edca(WDEV *); // returns null if the interface has no slot for its settings
 void wlan_config_set_edca_valid(WDEV *, u8 valid);
 void wlan_config_set_edca_valid_all(WPF_CTRL *, u8 valid);
 
@@ -79,8 +79,8 @@ int wlan_operate_set_ht_bw(WDEV *, u8 ht_bw); // returns 0, or -1 if the configu
 u8 wlan_operate_get_vht_bw(const WDEV *);
 int wlan_operate_set_vht_bw(WDEV *, u8 vht_bw);
 u8 wlan_operate_get_ext_cha(const WDEV *);
-// Sets the interface's extension channel. If the band can change, the other 40 MHz interfaces on the same channel get
-// the same extension channel.
+// Sets the interface's extension channel. The band and its other 40 MHz interfaces on this channel get the same
+// extension channel, unless the interface has no band, or other interfaces would then get a narrower channel.
 int wlan_operate_set_ext_cha(WDEV *, u8 ext_cha);
 
 inline u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht.frag_thld : 0; }
@@ -93,7 +93,7 @@ int wlan_operate_set_rts_len_thld(WDEV *, u32 bytes);
 // refuses the threshold. The old threshold then stays.
 int set_rts_len_thld_of_band(WDEV *, u32 bytes);
 
-HT_OPERATION *wlan_operate_get_addht(WDEV *); // null: the interface has no slot
+HT_OPERATION *wlan_operate_get_addht(WDEV *); // returns null if the interface has no slot for its settings
 u16 wlan_operate_get_non_gf_sta(const WDEV *);
 // stations: number of associated stations without greenfield support
 void wlan_operate_set_non_gf_sta(WDEV *, u16 stations);
