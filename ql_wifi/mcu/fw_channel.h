@@ -25,7 +25,7 @@ int DuvozCtrlInit(VSMP_ADAPTER *);
 void DuvozCtrlExit(VSMP_ADAPTER *); // closes the channel, and wakes all senders that wait for a reply
 
 // --- lists and counters of the channel, also used by fw_hif.cpp -------------------------------------------------
-// Value of VSMP_ADAPTER::infType: the chip is on an on-chip bus, which the driver handles like PCI.
+// Value of VSMP_ADAPTER::infType: the chip is on an on-chip bus. The command channel treats this bus like PCI.
 constexpr u32 INF_TYPE_ON_CHIP = 4;
 constexpr u32 DUVOZ_CTRL_UP = 1;
 inline bool is_fw_cmd_channel_up(const DUVOZ_CTRL &ctl) { return ctl.state & DUVOZ_CTRL_UP; }

@@ -355,8 +355,9 @@ static void log_image_section(const char *title, const FW_SECTION &section)
     LOG(LOG_FW, LOG_TRACE, "download len = %d", section.data.size());
 }
 
-// download_data_mode() returns the mode of a section for QlCmdAddressLenReq(). Bit 3 is set if the data is protected.
-// This bit comes from the trailer of the section `protection`: for the CR4, this is the N9's ILM.
+// download_data_mode() returns the mode of a section for QlCmdAddressLenReq(). Bit 3 is set if the trailer of the
+// section `protection` marks the data as protected. For a section of the N9, `protection` is this section itself. For
+// the CR4's section, `protection` is the N9's instruction section (ILM).
 static constexpr u32 CR4_MODE = 1 << 4;
 static u32 download_data_mode(const FW_SECTION &section, const FW_SECTION &protection)
 {

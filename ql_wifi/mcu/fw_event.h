@@ -39,9 +39,12 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *, const u8 *data, NDIS_PACKET *);
 // payloads differ.
 void GenericEventHandler(u8 event_id, std::span<const u8> payload);
 
-// True: the length of a reply is as the command's sender expects. An extended event may have exactly the expected
-// length. A longer reply, or an event of another kind, is accepted only with CMD_FLAG_RSP_LEN_GE or FW_ANY_LENGTH. If
-// expect_size is 0, no length is accepted.
+// True: the length of a reply is as the command's sender expects:
+// - with FW_ANY_LENGTH: any length
+// - with CMD_FLAG_RSP_LEN_GE: at least expect_size bytes
+// - otherwise: exactly expect_size bytes, and only in an extended event
+//
+// If expect_size is 0, no length is accepted.
 constexpr bool is_expected_reply_len(u8 eid, u32 length, const CMD_MSG_ATTR &attr)
 {
     const bool any = attr.expect_size == FW_ANY_LENGTH;

@@ -10,8 +10,10 @@ struct VSMP_ADAPTER;
 // --- saved registers -----------------------------------------------------------------------------------------------
 
 // Saves the value of a register, unless it is already saved. type: ATE_BK_TYPE_*. Returns:
-// - 0 on success. Also 0, although nothing is saved, for type 6, and for types 1 to 4 while the driver can't access
-//   registers
+// - 0 if the value is saved
+// - 0 without saving the value, if the type is 6, which is not supported
+// - 0 without saving the value, if the driver can't access registers at present. ATE_BK_TYPE_HIF works even then,
+//   because the firmware reads the register
 // - 2 for an invalid type
 // - 3 if the table of saved registers is full
 // - the error of the firmware's read command, which only ATE_BK_TYPE_HIF uses

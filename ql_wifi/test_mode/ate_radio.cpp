@@ -91,7 +91,7 @@ static int open_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 int QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    const u8 own_mac = band ? 17 : 0; // each band acknowledges frames with an own-MAC of its own
+    const u8 own_mac = band ? 17 : 0; // the band acknowledges frames to the address of this own-MAC
     u8 *own = pAd->ATECtrl.Band[band].Addr3;
     if (on)
         os_move_mem(own, addr, ADDR_LEN);

@@ -251,8 +251,8 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
 }
 
 // --- start and stop of test frames ---------------------------------------------------------------------------------
-// Interrupts reception before a transmission or reception starts. With stop_dma, no frame of the last transmission
-// enters the chip while the caller builds a new test frame.
+// Interrupts reception before a transmission or reception starts. With stop_dma, no queued frame enters the chip until
+// the caller enables TX DMA again.
 int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
     constexpr u32 settle_ms = 30;

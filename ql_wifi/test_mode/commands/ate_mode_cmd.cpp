@@ -31,7 +31,8 @@ int start_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 int stop_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     u32 &mode = pAd->ATECtrl.Band[band].Mode;
-    // Without a carrier, ATE_MODE_BIT_TXFRAME stands for test frames, which the command "TXSTOP" ends.
+    // Without ATE_MODE_BIT_TXCONT, no carrier is sent. ATE_MODE_BIT_TXFRAME then stays set, because it belongs to test
+    // frames or a tone. The command "TXSTOP" ends these.
     if (!(mode & ATE_MODE_BIT_TXCONT))
         return 0;
     LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");

@@ -143,13 +143,15 @@ int SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
 // --- a profile and its station --------------------------------------------------------------------------------------
 struct PROFILE_KIND {
     u8 is_explicit;
-    const char *memory; // column and row of each of the profile's four memory blocks
-    const char *places; // row and column of each of the four memory blocks
+    // The profile's four memory blocks, in the format of "TxBfProfileTagMemAlloc": column and row of each block.
+    const char *memory;
+    // The same four blocks, in the format of "StaRecBfUpdate": row and column of each block.
+    const char *places;
 };
 
 static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)
 {
-    constexpr u8 extensions[] = {24, 8, 16, 24}; // rate of the sounding NDP for each value of `rows`
+    constexpr u8 extensions[] = {24, 8, 16, 24}; // MCS of the sounding NDP; the index is `rows`
     u8 b[3];                                     // profile, an unused byte, columns
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0 || !parse_hex_bytes(text, b) || ate_is_ap_station(pAd, ATE_TEST_PEER))
@@ -205,7 +207,7 @@ int SetATEEBfProfileConfig(VSMP_ADAPTER *pAd, char *text)
 int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 profile = 2;
-    u8 b[3]; // 1 for beamforming or 0, WCID of the station, number of frames
+    u8 b[3]; // 1 to send with beamforming, 0 to send without; WCID of the station; number of frames
     ATE_BAND_INFO *band = ate_band_of_request(pAd);
     if (!band || !parse_hex_bytes(text, b))
         return FALSE;

@@ -15,9 +15,9 @@ constexpr u32 TEXT_SIZE = 64;
 enum : u8 {
     // STEP::values tells what the step's text contains. Any value other than these constants is a number of hexadecimal
     // bytes.
-    NUMBER = 0,       // a decimal number: the low byte of the first value
-    CHANNEL = 0xFE,   // the channel, followed by ":1" for 5 GHz
-    RECEPTION = 0xFF, // "RXFRAME", without a value
+    NUMBER = 0,       // the text is a decimal number: the low byte of the first value behind the action's number
+    CHANNEL = 0xFE,   // the text is the channel, followed by ":1" for 5 GHz
+    RECEPTION = 0xFF, // the text is always "RXFRAME"
 };
 struct STEP {
     int (*run)(VSMP_ADAPTER *, char *text);

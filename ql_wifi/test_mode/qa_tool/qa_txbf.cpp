@@ -217,7 +217,8 @@ int PQT_StaRecBfUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     char text[TEXT_SIZE];
     format_hex_values(text, qa, widths);
     const int status = command_result_to_qa_status(Set_StaRecBfUpdate(pAd, text));
-    log_args<log_line>(LOG_BF, LOG_OFF, "StaRecBfUpdate%s\n", std::strchr(text, ':')); // printed at any log level
+    // log_args() prints the line even if the log category LOG_BF is switched off.
+    log_args<log_line>(LOG_BF, LOG_OFF, "StaRecBfUpdate%s\n", std::strchr(text, ':'));
     return status;
 }
 
