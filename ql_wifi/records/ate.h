@@ -310,8 +310,9 @@ WIRE_SIZE(ICAP_STATUS, 32);
 
 struct ATE_CTRL {
     ATE_BAND_INFO Band[HDEV_BAND_NUM];
-    s8 TxPower[4]; // power of each antenna; both bands share these values
-    u8 Wcid;       // WCID of test frames
+    // transmit power of each antenna, in the units of the EEPROM's power table; both bands share these values
+    s8 TxPower[4];
+    u8 Wcid; // WCID of test frames
     ATE_PEER Peer[ATE_PEER_NUM];
     ATE_TX_THREAD TxThread;
     u32 TxDoneMode; // ATE_TX_DONE_*

@@ -69,8 +69,8 @@ struct BGND_SCAN_CTRL {
     // seconds between two steps of a partial scan, and seconds counted since the last step
     u32 PartialScanInterval, PartialCounter;
     u8 DriverTriggerSupport; // 1: strong noise on the operating channel starts a background scan
-    // Noisy: percentage of the channel's idle time that has strong noise. NoisyThreshold: a scan starts only above this
-    // percentage.
+    // Noisy: percentage of the channel's idle time that has strong noise. If DriverTriggerSupport is 1, a full scan
+    // starts when Noisy is above NoisyThreshold and IPIIdleTime is above IPIIdleThreshold.
     u8 Noisy, NoisyThreshold;
     u32 BusyTimeThreshold;
     u32 IPIIdleTime, IPIIdleThreshold; // units of 8 us

@@ -68,7 +68,7 @@ struct COMMON_CONFIG {
     u8 bExtChannelSwitchAnnouncement;
 
     u8 CfgMode;                           // WMODE_*: the wireless mode that was configured last; only logged
-    u8 CountryRegion, CountryRegionABand; // bit 7: the EEPROM fixes the region
+    u8 CountryRegion, CountryRegionABand; // bit 7 forbids commands to change the region; never set
     char CountryCode[4];
     u8 RDRegion; // RD_REGION_*
     u8 EtherTrafficBand, WfFwdDisabled;
@@ -144,10 +144,11 @@ struct CommonConfiguration {
     // channel of the last coexistence scan, and EXT_CHA_*: side of its secondary channel
     u8 CoexScanChannel, CoexScanSecondarySide;
     u32 CoexScanTime; // time of the last coexistence scan, ticks
-    // 1: 40 MHz would disturb BSSs of the last coexistence scan, and the scan found more access points than
-    // BssCoexApCntThr
+    // 1: 40 MHz would disturb BSSs of the last coexistence scan, and BssCoexApCnt was above BssCoexApCntThr
     u8 CoexScanNeeds20MHz;
-    u8 BssCoexApCnt; // number of access points that the last coexistence scan found; at most COEX_AP_MAX
+    // Number of access points that the last coexistence scan found; at most COEX_AP_MAX. HT access points with the same
+    // primary and secondary channel as the band are not counted.
+    u8 BssCoexApCnt;
     u8 CoexApAddrs[COEX_AP_MAX][ADDR_LEN];         // BSSIDs of the access points that BssCoexApCnt counts
     u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // set by the private commands with these names; never read
     // MAC address of a station or host, set by the private command "DebugMntAddr". Other commands mark this device in

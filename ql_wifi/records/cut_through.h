@@ -50,8 +50,9 @@ struct TX_BLOCK_DEV {
 };
 
 struct CT_CTRL_BLOCK {
-    // CT_MODE_*. CT_MODE_RX takes effect only when the receive ring is initialized. CT_MODE_TX has no effect on frames:
-    // they are always sent with tokens. Each reset of the rings restores the default, CT_MODE_TX.
+    // CT_MODE_*. CT_MODE_RX has an effect only if it is set before the card opens for the first time: after that, each
+    // initialization of the rings begins with the default, CT_MODE_TX. CT_MODE_TX has no effect on frames, which are
+    // always sent with tokens.
     u32 CtMode;
     VSMP_ADAPTER *pAd;
     CT_TOKEN_QUEUE TxTokenQue, RxTokenQue;

@@ -5,7 +5,7 @@
 
 constexpr u32 EEPROM_SIZE = 1024;
 
-enum : u8 { // where the image is stored: E2P_*_MODE
+enum : u8 { // where the EEPROM image is stored; values of E2pAccessMode and e2p_cur_mode
     E2P_NONE = 0,
     E2P_EFUSE_MODE = 1,
     E2P_FLASH_MODE = 2,

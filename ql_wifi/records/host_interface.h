@@ -171,7 +171,8 @@ struct HostInterface {
     u8 NextFragFrame;                     // counter that selects the element for a new sender
 
     u8 bPdmaReset; // 1: the DMA engine was reset, and received frames are dropped
-    // counter of dropped receive buffers, which may start above 0. At PDMA_RESET_DROPS, bPdmaReset becomes 0
+    // Number of receive buffers that were dropped since the reset. At PDMA_RESET_DROPS, the driver accepts buffers
+    // again. After a stall, the count begins at PDMA_RESET_DROPS - 1, so only one buffer is dropped.
     u32 RxDropCount;
 
     // Watchdogs of the DMA engine (PDMA) and of the packet buffer (PSE). *MonitorEn: 1 if the watchdog is on.

@@ -32,7 +32,7 @@ constexpr u32 UID_LEN = 6;
 struct UIDMAC_ENTRY {
     // isSrv: the host is a PPPoE server. uIDAddbyUs: the driver has added the tag to the host's frames.
     u8 isSrv, uIDAddbyUs;
-    u8 uIDStr[UID_LEN]; // first bytes of the tag's value, padded with zeros
+    u8 uIDStr[UID_LEN]; // first bytes of the Host-Uniq or AC-Cookie value, padded with zeros
     u8 macAddr[ADDR_LEN];
     u32 lastTime;
     UIDMAC_ENTRY *next;

@@ -36,7 +36,7 @@ struct ReceiveVectors {
     u8 RxvStatOn; // 1: RxvStat, RxvFcsErr and RxvMdrdy are updated
     RXV_STATISTIC RxvStat;
     u32 RxvFcsErr[HDEV_BAND_NUM], RxvMdrdy[HDEV_BAND_NUM];
-    // Preambles that the chip has detected since the command "stat" last printed or reset these counters.
+    // Preambles that the chip has detected since the private command "rx stat" last printed or reset these counters.
     u32 CckPreambles[HDEV_BAND_NUM], OfdmPreambles[HDEV_BAND_NUM];
     u8 ConditionNumberCount; // number of valid entries in ConditionNumber
     s32 ConditionNumber[CONDITION_NUMBER_NUM];

@@ -88,7 +88,8 @@ struct RXD_VECTOR { // group 3: the receive vector, with the frame's rate and si
 };
 WIRE_SIZE(RXD_VECTOR, 24);
 inline const RXD_HEADER *rxd_header(const RMAC_RXD *rxd) { return reinterpret_cast<const RXD_HEADER *>(rxd + 1); }
-inline const RXD_VECTOR *rxd_vector(const RMAC_RXD *rxd, u32 group_valid) // group 3 is always the last group
+// Returns the receive vector. This is group 3, which is always the last group.
+inline const RXD_VECTOR *rxd_vector(const RMAC_RXD *rxd, u32 group_valid)
 {
     return reinterpret_cast<const RXD_VECTOR *>(reinterpret_cast<const u8 *>(rxd) + rxd_len(group_valid)) - 1;
 }

@@ -33,7 +33,7 @@ struct VOW_GROUP_CFG {
     u8 rate_ctrl_en, airtime_ctrl_en;
 };
 
-struct VOW_WATF_LIST { // stations of one WATF level
+struct VOW_WATF_LIST { // stations that have the same level of weighted airtime fairness (WATF)
     u8 vow_watf_num;
     u8 addr[VOW_WATF_ENTRY_NUM][ADDR_LEN];
 };

@@ -176,7 +176,7 @@ struct WSC_PEER_LIST { // Stations that request WPS. New entries are added at th
 
 struct WSC_SELECTED { // The selected registrar, as beacons and probe responses announce it.
     u16 DevPwdId, ConfigMethods;
-    u8 AddrNum; // number of stations in Addr that may begin WPS. 0: any station may
+    u8 AddrNum; // number of stations in Addr that may begin WPS. 0: any station may begin
     u8 Addr[5][ADDR_LEN];
 };
 
@@ -247,7 +247,7 @@ struct WSC_CTRL {
     VSMP_TIMER WscPBCTimer;
     u8 WscScanTimerRunning, WscProfileRetryTimerRunning;
     VSMP_TIMER WscScanTimer, WscProfileRetryTimer;
-    WSC_PEER_LIST WscPeerList; // stations that have requested WPS, and the reserved station
+    WSC_PEER_LIST WscPeerList; // stations that have requested WPS from this BSS
     u8 M2DTimerRunning;
     s32 M2DAckBalance;
     VSMP_TIMER M2DTimer;
@@ -273,7 +273,8 @@ struct WSC_CTRL {
     u16 WscFragSize;
     u16 ExtraTag;
     u8 ExtraType; // format of the argument of "WscExtraTlvData". 0: text, else hexadecimal bytes
-    // ExtraData: value of the user-defined attribute. An element has no room for a longer value.
+    // ExtraData: value of the user-defined attribute, which the private command "WscExtraTlvData" sets. A WPS element
+    // has no room for a value of more than 247 bytes.
     u8 ExtraData[247], ExtraLen;
     u8 bSetupLock, PinAttackCount;
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
