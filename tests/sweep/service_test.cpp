@@ -1,7 +1,8 @@
-// Stations must be able to use the access point after each private command and with each profile key. After the command
-// or with the key, an old and a new station must join each of four networks and exchange data, also after interface
-// down and up. Left out are commands of test mode, and settings that may rightly keep stations out. The air's watcher
-// reports frames at rates that a station doesn't support.
+// Checks that stations can use the access point after each private command and with each profile key. In each of four
+// networks, a station with HT and a station without HT must join and exchange data, also after an interface went down
+// and up. The radio medium's watcher must report no violation, such as a frame at a rate that its receiver doesn't
+// support. The tests leave out commands of test mode and of the EEPROM, and settings that may rightly keep stations
+// out.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"

@@ -42,5 +42,5 @@ struct AteTestbed : Testbed {
         chip::Sent how;
         air::Bytes bytes;
     };
-    std::vector<Frame> sent; // frames sent during tests
+    std::vector<Frame> sent; // frames that the card has sent in test mode
 };

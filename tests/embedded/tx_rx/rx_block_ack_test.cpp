@@ -242,9 +242,9 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                 for (const Bytes &frame : station->takeReceivedFrames())
                     account.received_frames[way(frame, station->name())].push_back(frame);
         };
-        // Only unfragmented frames from stations are lost: the station notices the loss and sends the frame again.
-        // While a station is in power save, frames from the access point are not duplicated either, since each frame
-        // answers one PS-Poll.
+        // Loses or duplicates unicast data frames at random. Only unfragmented frames from stations are lost, because
+        // the station notices the loss and sends the frame again. While a station is in power save, no frame from the
+        // access point is duplicated, because each frame answers one PS-Poll.
         testbed.air.fate = [&](const air::Frame &frame) {
             const bool up = frame.flags() & air::TO_DS;
             const bool cut = frame.flags() & air::MORE_FRAGMENTS || frame.sequenceControl() & 0xF;

@@ -22,7 +22,7 @@ TEST(WifiSys, RandomScenariosLeakNoResourcesAndNoCommandIsRefused)
         ASSERT_EQ("", radio.refused) << "seed " << seed;
         ASSERT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState()) << "seed " << seed;
     }
-    // frees the timers of the group keys, which the driver keeps until the card closes
+    // Frees the timers of the group keys. The driver frees them when it stops a band, and this test stops no band.
     VSMP_AllTimerListRelease(radio.pAd);
     EXPECT_EQ(before, radio.board.kernel.ledger()) << radio.board.kernel.describe(before);
 }

@@ -200,7 +200,7 @@ TEST_F(RepeaterClientTable, FailedAllocationLeavesNoClient)
     EXPECT_TRUE(pAd->ApCfg.RepeaterEnable);
 
     const auto before = radio.board.kernel.ledger();
-    for (u32 failed = 1; failed < 5; failed++) { // allocations for the client's timers and its own-MAC
+    for (u32 failed = 1; failed < 5; failed++) { // each allocation for a new client fails once
         radio.board.kernel.faults.allocation = failed;
         VSMPInsertRepeaterEntry(pAd, &link.wdev, hostAddress(1).data());
         radio.board.kernel.faults.allocation = 0;

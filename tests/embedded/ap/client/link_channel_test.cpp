@@ -163,9 +163,9 @@ TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
     }
 }
 
-// Channel 165 has room for 20 MHz, but the BSS is configured for 80 MHz. The BSS must keep the channel when it
-// restarts. Channel 140 needs a CAC, but the link receives its root access point there. The band therefore uses no
-// other channel during the CAC.
+// The root access point switches to channel 165 or 140, and the link's band must follow and stay there. Channel 165 has
+// room for 20 MHz only, but the BSS is configured for 80 MHz. Channel 140 needs a CAC. With "DfsZeroWait", a band
+// usually uses another channel during a CAC, but here the link would lose its root access point.
 TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
 {
     for (const u8 to : {u8{165}, u8{140}}) {

@@ -329,8 +329,9 @@ TEST_F(FastPathTx, DriverBuiltHeaderAndPayloadAreSentAsOneFrame)
     expectAllResourcesFreed();
 }
 
-// A frame to the root access point gets the link's own source address, and only once. If another packet shares the
-// frame's data, the driver changes a copy.
+// In a frame to the root access point, the driver replaces the source address by the link's own address. It does so
+// only once, even if the frame has to wait for a token. If another packet shares the frame's data, the driver changes a
+// copy.
 TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];

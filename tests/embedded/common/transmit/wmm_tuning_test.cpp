@@ -43,7 +43,9 @@ TEST_F(TxBurst, InterferenceRequestsBestEffortBursts)
 {
     constexpr u32 prio = 1 << 7;
     const struct {
-        u32 others, tx, rx, energy; // percent of a second
+        // Airtime in percent of a second. others: frames of other BSSs; tx, rx: own frames; energy: signals above the
+        // energy detection threshold.
+        u32 others, tx, rx, energy;
         bool disturbed;
     } seconds[] = {
         {40, 57, 3, 0, false}, {41, 48, 2, 0, true},  {41, 40, 10, 0, false},

@@ -356,8 +356,10 @@ TEST(WpsPeerSelection, BeaconAnnouncesWindowDespiteLockOrSilentStation)
     }
 }
 
-// An external registrar waits for a station by push button. The beacon must announce this even if another registrar
-// falls silent: a station that begins as a registrar before, during or after this, or a second external registrar.
+// An external registrar waits for a station by push button, and the beacon must announce this. Another registrar that
+// falls silent must not end the announcement. In the first three cases, the other registrar is a station, and the
+// external registrar begins to wait before, during or after the station's WPS exchange. In the last case, the other
+// registrar is a second external registrar.
 TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
 {
     enum { BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER };

@@ -256,7 +256,8 @@ TEST(WpsProfile, NewNetworkIsWrittenToProfileOfItsBand)
     std::ofstream(path("5")) << "Default\nBssidNum=2\nSSID=five;guests\nDBDC_MODE=1\nWirelessMode=14\n";
     std::ofstream(path("2")) << "Default\nBssidNum=2\nSSID=two;more\nDBDC_MODE=1\nWirelessMode=9\n";
     ASSERT_EQ(0, testbed.open("vn0"));
-    for (const u8 changed : {1, 3}) { // one BSS on each band, with no time between them
+    // one BSS on each band; the second one changes before the profile is written for the first one
+    for (const u8 changed : {1, 3}) {
         WSC_CTRL &wsc = testbed.pAd->ApCfg.MBSSID[changed].WscControl;
         const WSC_CREDENTIAL credential = make_credential("new", 0x20, 8, "new passphrase");
         wsc.EntryIfIdx = changed;
@@ -415,7 +416,7 @@ TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
 {
     const struct {
         const char *what, *setup;
-        bool is_closed; // true: the other band's interface is down during WPS
+        bool is_closed; // true: vn1, the BSS with the same SSID on 5 GHz, is down during WPS
     } cases[] = {{"each is new", "WscConfMode=7;7;7\nWscConfStatus=1;1;1\n", false},
                  {"said once", "WscConfMode=7\nWscConfStatus=1\n", false},
                  {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true}};
