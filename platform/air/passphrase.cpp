@@ -90,7 +90,7 @@ static void sendEapolPacket(Station &station, std::span<const u8> packet)
     station.send(buildEthernetFrame(station.accessPoint(), station.address(), EAPOL, packet));
 }
 
-void Passphrase::sendKeyReply(Station &station, u8 number, std::span<const u8> data)
+void Passphrase::sendEapolKeyReply(Station &station, u8 number, std::span<const u8> data)
 {
     const u16 info = number == 6   ? WITH_MIC | SECURE
                      : number == 4 ? u16(PAIRWISE | WITH_MIC | (rsn ? SECURE : 0))
@@ -166,7 +166,7 @@ void Passphrase::handleEapol(Station &station, std::span<const u8> ethernet)
         if (data.size() == 22)
             pmkid.assign(data.begin() + 6, data.end());
         derivePairwiseKeys(station, nonce);
-        sendKeyReply(station, 2, quirks.element_later.empty() ? own_element : quirks.element_later);
+        sendEapolKeyReply(station, 2, quirks.element_later.empty() ? own_element : quirks.element_later);
         counter = proved;
         return;
     }
@@ -199,7 +199,7 @@ void Passphrase::handleEapol(Station &station, std::span<const u8> ethernet)
 
     if (number == 3)
         ptk = fresh;
-    sendKeyReply(station, number == 3 ? 4 : 6, {});
+    sendEapolKeyReply(station, number == 3 ? 4 : 6, {});
     if (number == 3)
         station.pairwise = {.cipher = pairwise, .id = 0, .bytes = {ptk.begin() + 32, ptk.end()}};
     has_keys |= rsn || number == 5;

@@ -52,7 +52,7 @@ class Passphrase final : public Supplicant {
   private:
     void negotiateSecurity(const Station &);
     void derivePairwiseKeys(const Station &, std::span<const u8> anonce);
-    void sendKeyReply(Station &, u8 number, std::span<const u8> data);
+    void sendEapolKeyReply(Station &, u8 number, std::span<const u8> data);
     bool installGroupKeys(Station &, std::span<const u8> data, u8 key_id, u64 number);
 
     std::string text;

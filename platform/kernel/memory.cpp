@@ -88,7 +88,7 @@ void free_host_block(void *start, bool large, Origin origin)
     std::free(start);
 }
 
-arena::Block &require_fragment(u8 *inside, const char *what, Origin origin)
+arena::Block &require_page_fragment(u8 *inside, const char *what, Origin origin)
 {
     arena::Block *block = arena::find_block(inside);
     if (!block)
@@ -127,11 +127,11 @@ u8 *frag_alloc(std::size_t size)
     return block ? block->start : nullptr;
 }
 
-void frag_get(u8 *inside) { require_fragment(inside, "takes", called_from()).users++; }
+void frag_get(u8 *inside) { require_page_fragment(inside, "takes", called_from()).users++; }
 
 void frag_put(u8 *inside)
 {
-    arena::Block &block = require_fragment(inside, "releases", called_from());
+    arena::Block &block = require_page_fragment(inside, "releases", called_from());
     if (block.users == 1 && block.wrapped)
         panic("%s releases %s, which belongs to the packet around it", to_text(called_from()).c_str(),
               arena::to_text(block).c_str());

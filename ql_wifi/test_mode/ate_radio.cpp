@@ -80,7 +80,7 @@ int QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
     return QlAsicSetWmmParam(pAd, 0, 0, aifsn, value);
 }
 
-static int open_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
+static int activate_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
     // The own-MAC is recorded before the command: if the firmware's answer is lost, the own-MAC may be open all the
     // same.
@@ -95,13 +95,13 @@ int QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
     u8 *own = pAd->ATECtrl.Band[band].Addr3;
     if (on)
         os_move_mem(own, addr, ADDR_LEN);
-    return open_own_mac(pAd, band, own_mac, on ? own : pAd->ApCfg.MBSSID[0].wdev.if_addr);
+    return activate_own_mac(pAd, band, own_mac, on ? own : pAd->ApCfg.MBSSID[0].wdev.if_addr);
 }
 
 int QL_ATEDevInfoUpdate(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%pM\n", __func__, band, omac_idx, addr);
-    return open_own_mac(pAd, band, omac_idx, addr);
+    return activate_own_mac(pAd, band, omac_idx, addr);
 }
 
 int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bssid)

@@ -44,7 +44,7 @@ struct MuraFallback {
 WIRE_SIZE(MuraFallback, 100);
 
 template <class Value>
-static void show_slot_values(const char *title, const Value (&list)[SLOT_NUM])
+static void print_mura_slot_values(const char *title, const Value (&list)[SLOT_NUM])
 {
     PRINT(title);
     for (const Value value : list)
@@ -83,22 +83,22 @@ static void show_mura_state(const MuraState &state)
     PRINT("Number of Sounding MUser : %2d", state.sounding_users);
     PRINT("Number of Waiting MUser : %2d", state.waiting_users);
     PRINT("Number of SU Current Space : %2d", state.su_space);
-    show_slot_values("MU-RGA Sounding Candidate WLAN ID List :", state.wlan_id);
+    print_mura_slot_values("MU-RGA Sounding Candidate WLAN ID List :", state.wlan_id);
     PRINT("MU-RGA Group Entry Candidate List :");
     for (u32 i = 0; i < SLOT_NUM; i++)
         if (state.candidate[i] != none)
             show_candidate_groups(state.groups[i]);
     for (u32 i = 0; i < std::size(titles); i++) {
-        show_slot_values(titles[i][0], state.users_of[i].sent);
-        show_slot_values(titles[i][1], state.users_of[i].failed);
+        print_mura_slot_values(titles[i][0], state.users_of[i].sent);
+        print_mura_slot_values(titles[i][1], state.users_of[i].failed);
     }
     for (u32 i = 0; i < std::size(titles); i++)
-        show_slot_values(titles[i][2], state.error_rate[i]);
-    show_slot_values("MU-RGA Mobility :", state.mobility);
-    show_slot_values("MU-RGA Delta MCS Rate :", state.delta_mcs);
-    show_slot_values("MU-RGA MU Succ Sounding Counter :", state.sounded);
-    show_slot_values("MU-RGA MU Fail Sounding Counter :", state.not_sounded);
-    show_slot_values("MU-RGA MU Sounding Fail Rate :", state.sounding_fail_rate);
+        print_mura_slot_values(titles[i][2], state.error_rate[i]);
+    print_mura_slot_values("MU-RGA Mobility :", state.mobility);
+    print_mura_slot_values("MU-RGA Delta MCS Rate :", state.delta_mcs);
+    print_mura_slot_values("MU-RGA MU Succ Sounding Counter :", state.sounded);
+    print_mura_slot_values("MU-RGA MU Fail Sounding Counter :", state.not_sounded);
+    print_mura_slot_values("MU-RGA MU Sounding Fail Rate :", state.sounding_fail_rate);
     PRINT(" Sounding Period : %d ms", time_difference(state.sounding_time));
     PRINT(" Group Period : %d ms", time_difference(state.group_time));
 }

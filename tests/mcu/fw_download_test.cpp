@@ -80,7 +80,7 @@ TEST_F(FwDownload, FailedStepFailsOnlyItsOwnDownload)
 }
 
 // The ROM code may also reply to a download command with the generic command result.
-TEST_F(FwDownload, DownloadReturnsTheGenericCommandResult)
+TEST_F(FwDownload, DownloadReturnsStatusOfGenericResultEvent)
 {
     for (u8 status : {0, 1}) {
         firmware.watcher = [&](const chip::Command &command) {

@@ -31,7 +31,7 @@ static constexpr struct {
     {0x15288, 0x00002700, 0x00000000},
 };
 
-void reset_receiver_if_no_4x4_peer(VSMP_ADAPTER *pAd)
+void restore_rx_registers_if_no_4x4_peer(VSMP_ADAPTER *pAd)
 {
     const auto is_4x4 = [](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType != ENTRY_TYPE_FREE && !entry.Leaving && entry.Is4x4Peer;

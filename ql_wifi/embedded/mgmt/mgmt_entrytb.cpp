@@ -414,7 +414,7 @@ static void wipe_keys_and_mark_entry_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *en
 
 static void reset_unused_4x4_and_ht_protection(VSMP_ADAPTER *pAd)
 {
-    reset_receiver_if_no_4x4_peer(pAd);
+    restore_rx_registers_if_no_4x4_peer(pAd);
     if (pAd->MacTab.Size)
         return;
     for (WDEV *wdev : pAd->wdev_list)

@@ -29,7 +29,7 @@ void MacTableSetAirtimeShare(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void MacTableSetEntryVnCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VENDOR_CAP *);
 // Ends the work-around for peers with four antennas (Is4x4Peer) if no such peer is left.
-void reset_receiver_if_no_4x4_peer(VSMP_ADAPTER *);
+void restore_rx_registers_if_no_4x4_peer(VSMP_ADAPTER *);
 
 // --- TR_ENTRY table --------------------------------------------------------------------------------------------------
 void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);

@@ -95,7 +95,7 @@ TEST_F(TwoBands, RtsThresholdsAreRestoredAfterBurst)
 
 // At the end of the burst, the driver has no memory for the request that restores the RTS thresholds, and no reserved
 // request is left. The next burst event must restore the thresholds.
-TEST_F(TwoBands, RefusedRtsThresholdRestoreIsRetriedAtNextBurstEvent)
+TEST_F(TwoBands, RtsThresholdsAreRestoredAtNextBurstEventAfterFailedAllocation)
 {
     testbed.set("vn0", "RTSThreshold=500");
     testbed.wait(100);

@@ -62,7 +62,7 @@ TEST(EepromIoctl, ReplyIsCutToTheUserBuffer)
     board.kernel.unmapUserMemory(user);
 }
 
-TEST(DriverFile, FileWrittenToDiskIsReadAsFirmware)
+TEST(DriverFile, WrittenFileIsReadBackAndLoadedAsFirmware)
 {
     char root[] = "/tmp/ql5290-XXXXXX";
     ASSERT_TRUE(mkdtemp(root));

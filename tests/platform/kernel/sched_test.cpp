@@ -224,7 +224,7 @@ TEST_F(Sched, TimersExpireAtTheirTickInOrderOfArming)
 
 // --- threads and waits --------------------------------------------------------------------------------
 
-TEST_F(Sched, ThreadsRunInStartOrderEvenIfStoppedBefore)
+TEST_F(Sched, ThreadStoppedBeforeFirstRunKeepsStartOrder)
 {
     Body one{[] { record_event(thread_name(current())); }};
     Body two{[] { record_event(thread_should_stop() ? "asked to stop" : "goes on"); }};

@@ -70,7 +70,7 @@ void deauth_and_narrow_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 // Narrows the first band's BSSs to 20 MHz. If a BSS already uses 20 MHz, the command thread selects another channel for
 // the band. The load is not measured until a BSS was narrowed, or until the command thread has finished.
-void narrow_bsses_or_rescan(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
+void handle_qbss_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
 {
     load->FlgQloadAlarm = TRUE;
     load->AlarmTotal++;
@@ -112,7 +112,7 @@ void trigger_load_alarm_if_busy(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_bus
     if (load->AlarmHoldOff && ++load->AlarmHoldOff >= hold_off)
         load->AlarmHoldOff = load->OverThresholdCount = 0;
     if (fires)
-        narrow_bsses_or_rescan(pAd, load);
+        handle_qbss_load_alarm(pAd, load);
 }
 
 // --- measurement on one band ----------------------------------------------------------------------------------------

@@ -188,7 +188,7 @@ void set_band_channel_for_zero_wait(VSMP_ADAPTER *pAd)
     if (!other)
         return;
     HcUpdateChannel(pAd, other);
-    store_band_channel(pAd, other);
+    store_band_channel_and_cancel_csa(pAd, other);
     LOG(LOG_SEC, LOG_TRACE, "[%s][Dfs]New Mbss/CurCh=%d/%d \n", "ZeroWaitUpdateForMbss", channel, other);
 }
 

@@ -53,7 +53,7 @@ u8 random_fallback_channel(const CHANNEL_CHOICE &choice, const char *line)
 }
 
 // --- selection by number of access points ---------------------------------------------------------------------------
-void add_interference_to_adjacent(const CHANNEL_CHOICE &choice, s32 at)
+void add_interference_to_overlapping_channels(const CHANNEL_CHOICE &choice, s32 at)
 {
     const u8 channel = choice.channels[u32(at)].PrimChannel;
     if (choice.is_5g) {
@@ -238,7 +238,7 @@ u8 choose_channel_by_ap_count(const CHANNEL_CHOICE &choice)
     for (u32 i = 0; i < choice.channels.size(); i++)
         if (choice.channels[i].ApCnt) {
             add_interference(choice, s32(i), 30);
-            add_interference_to_adjacent(choice, s32(i));
+            add_interference_to_overlapping_channels(choice, s32(i));
         }
     for (const CHANNELINFO &info : choice.channels)
         LOG(LOG_SEC, LOG_TRACE, "Channel %d : Dirty = %ld, ApCnt=%ld, Busy Time = %d, Skip Channel = %s\n",

@@ -143,7 +143,7 @@ bool has_failed_handshake(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason
 }
 
 // Ends a repeater client in any state, and queues a request that frees its slot.
-void end_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
+void disconnect_and_remove_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     CLIENT_CONN &conn = *who.conn;
     VSMPCancelTimer(&conn.AuthTimer, nullptr);
@@ -165,7 +165,7 @@ void end_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 void replace_repeater_client_by_link(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     InsertIgnoreAsRepeaterEntryTable(pAd, who.client->RealMac);
-    end_repeater_client(pAd, who, reason);
+    disconnect_and_remove_repeater_client(pAd, who, reason);
 }
 
 // Called when the root access point has refused the link or a repeater client, or has not answered. The link's next
@@ -189,7 +189,7 @@ void end_link_and_repeater_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u
         // Without a deauthentication, a root access point with PMF would at first refuse the client's next association.
         if (client.conn->bValid)
             send_deauth_or_disassoc_to_root_ap(pAd, client, FrameKind::Deauth, REASON_LEAVING);
-        end_repeater_client(pAd, client, reason);
+        disconnect_and_remove_repeater_client(pAd, client, reason);
     });
     if (who.conn->bValid) {
         who.conn->DownReason = reason;
@@ -207,7 +207,7 @@ void end_connection(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
     else if (has_failed_handshake(pAd, who, reason))
         replace_repeater_client_by_link(pAd, who, reason);
     else
-        end_repeater_client(pAd, who, reason);
+        disconnect_and_remove_repeater_client(pAd, who, reason);
 }
 
 // --- join --------------------------------------------------------------------------------------------------------
@@ -455,7 +455,7 @@ void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void end_unconnected_repeater_client(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     if (const LinkOrClient who = find_link_or_client(pAd, Elem->Priv); who && who.client)
-        end_repeater_client(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
+        disconnect_and_remove_repeater_client(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
 }
 
 void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -468,7 +468,7 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     // be gone before that machine handled the request.
     if (who.client) {
         send_deauth_or_disassoc_to_root_ap(pAd, who, FrameKind::Disassoc, REASON_SENDER_LEFT);
-        end_repeater_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
+        disconnect_and_remove_repeater_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
         return;
     }
     MLME_DISASSOC_REQ request;

@@ -209,7 +209,7 @@ void leave_channel_if_in_nop(VSMP_ADAPTER *pAd)
         return;
     const u8 other = get_channel_by_reference(pAd, 1);
     HcUpdateChannel(pAd, other);
-    store_band_channel(pAd, other);
+    store_band_channel_and_cancel_csa(pAd, other);
     N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
 }
 

@@ -48,7 +48,7 @@ static void store_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (HcUpdateChannel(pAd, channel) != 0)
         LOG(LOG_SEC, LOG_ERROR, "[%s]: Update Channel %d faild, not support this RF\n", HANDLER, channel);
-    store_band_channel(pAd, channel);
+    store_band_channel_and_cancel_csa(pAd, channel);
 }
 
 static void announce_switch_after_radar(VSMP_ADAPTER *pAd, u8 channel)

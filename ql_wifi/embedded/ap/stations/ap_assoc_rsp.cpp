@@ -19,7 +19,7 @@ struct AssocResponseFields {
 };
 WIRE_SIZE(AssocResponseFields, 6);
 
-u32 write_comeback_time(const FrameContext &, std::span<u8> room)
+u32 write_comeback_time_element(const FrameContext &, std::span<u8> room)
 {
     struct {
         u8 type;
@@ -44,7 +44,7 @@ bool needs_prestandard_ht(const FrameContext &frame)
 }
 
 template <ElementWriter Standard, u8 Type>
-u32 write_prestandard_ht(const FrameContext &frame, std::span<u8> room)
+u32 write_prestandard_ht_element(const FrameContext &frame, std::span<u8> room)
 {
     u8 element[64];
     const u32 length = Standard(frame, std::span(element));
@@ -58,11 +58,11 @@ u32 write_prestandard_ht(const FrameContext &frame, std::span<u8> room)
 
 constexpr ElementRow kAssocResponse[] = {
     {station_supports_wmm, write_wmm_element},
-    {is_told_to_retry, write_comeback_time},
-    {uses_ht_with_station, write_ht_capability},
-    {uses_ht_with_station, write_ht_operation},
-    {needs_prestandard_ht, write_prestandard_ht<write_ht_capability, 0x33>},
-    {needs_prestandard_ht, write_prestandard_ht<write_ht_operation, 0x34>},
+    {is_told_to_retry, write_comeback_time_element},
+    {uses_ht_with_station, write_ht_capability_element},
+    {uses_ht_with_station, write_ht_operation_element},
+    {needs_prestandard_ht, write_prestandard_ht_element<write_ht_capability_element, 0x33>},
+    {needs_prestandard_ht, write_prestandard_ht_element<write_ht_operation_element, 0x34>},
     {uses_40_mhz_with_station, write_obss_scan_element},
     {uses_ht_with_station, build_vht_ies},
     {nullptr, write_ext_capabilities_element},
@@ -75,7 +75,7 @@ struct Response {
     std::span<u8> room() const { return {frame + length, MGMT_DMA_BUFFER_SIZE - length}; }
 };
 
-void write_rates(Response &response, const WDEV *wdev, bool only_b)
+void append_supported_rates_element(Response &response, const WDEV *wdev, bool only_b)
 {
     const u8 count = only_b && wdev->SupRateLen > 4 ? 4 : wdev->SupRateLen;
     u8 *at = response.frame + response.length;
@@ -100,7 +100,7 @@ bool begin_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *
     if (offers_wps && request->CapabilityInfo & CAP_PRIVACY)
         fields.capability = fields.capability | CAP_PRIVACY;
     response->length = MakeOutgoingFrame(response->frame, {{&header, sizeof header}, {&fields, sizeof fields}});
-    write_rates(*response, wdev, answer.only_b);
+    append_supported_rates_element(*response, wdev, answer.only_b);
     return true;
 }
 

@@ -122,7 +122,7 @@ static SEC_KEY_REQUEST make_group_key_request(WDEV *wdev)
 
 // Makes the timer repeat a key request with its next tick if the request could not be queued. For a queued request, the
 // chip's result arrives later, in handle_group_key_result().
-static void retry_key_unless_queued(SEC_CONFIG &sec, bool queued)
+static void retry_group_key_install_unless_queued(SEC_CONFIG &sec, bool queued)
 {
     if (!queued)
         sec.GtkInstallDelay = 1;
@@ -139,7 +139,7 @@ void install_wep_group_key(VSMP_ADAPTER *pAd, WDEV *wdev)
     os_move_mem(request.Key, sec.WepKey[idx].Key, sizeof request.Key);
     request.KeyLen = sec.WepKey[idx].KeyLen;
     if (request.KeyLen)
-        retry_key_unless_queued(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
+        retry_group_key_install_unless_queued(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
 }
 
 // Installs the group key (GTK) together with the key for management frames (IGTK), because the chip always replaces
@@ -153,7 +153,7 @@ static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
         request.IgtkLen = sizeof pmf.IGTK[0];
         os_move_mem(request.Igtk, pmf.IGTK[pmf.IGTK_KeyIdx == 5], request.IgtkLen);
     }
-    retry_key_unless_queued(sec, WPAInstallKey(pAd, &request, TRUE));
+    retry_group_key_install_unless_queued(sec, WPAInstallKey(pAd, &request, TRUE));
 }
 
 static void finish_group_key_install(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST &key, bool taken)

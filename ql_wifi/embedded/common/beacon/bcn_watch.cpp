@@ -80,7 +80,7 @@ static bool is_normal_operation_suspended(const VSMP_ADAPTER *pAd)
            ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
 }
 
-static const WDEV *find_unconfirmed_ready_bss(VSMP_ADAPTER *pAd, u8 band)
+static const WDEV *find_bss_unconfirmed_by_firmware(VSMP_ADAPTER *pAd, u8 band)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band &&
@@ -99,7 +99,7 @@ static void restart_band_if_bss_stays_unconfirmed(VSMP_ADAPTER *pAd, u8 band)
         watch.UnservedSeconds = 0;
         return;
     }
-    const WDEV *wdev = find_unconfirmed_ready_bss(pAd, band);
+    const WDEV *wdev = find_bss_unconfirmed_by_firmware(pAd, band);
     if (!wdev) {
         watch.UnservedSeconds = watch.Restarts = 0;
         return;

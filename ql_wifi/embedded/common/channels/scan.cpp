@@ -82,7 +82,7 @@ void add_probe_capabilities_and_wps(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, Prob
     constexpr u8 ROLE_ENROLLEE = 2;
     const u8 channel = pAd->ScanCtrl.Channel;
     const FrameContext context{pAd, wdev, FrameKind::ProbeReq, channel, nullptr};
-    request->at += write_ht_capability(context, request->room());
+    request->at += write_ht_capability_element(context, request->room());
     if (!is_5g_channel(channel) && pAd->CommonCfg.bBssCoexEnable == 1)
         request->add_element_if_fits(IE_EXT_CAPABILITY, &pAd->CommonCfg.ExtCapability, 1);
     if (type == SCAN_WSC_ACTIVE && wdev->wdev_type == WDEV_TYPE_APCLI)
@@ -119,7 +119,7 @@ bool queue_restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
     clear_zero_wait_request(pAd);
     const auto set_channel = [&](u8 channel) {
         HcUpdateChannel(pAd, channel);
-        store_band_channel(pAd, channel);
+        store_band_channel_and_cancel_csa(pAd, channel);
         N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
     };
     const u8 old = wdev->channel, rf = wmode_2_rfic(wdev->PhyMode);

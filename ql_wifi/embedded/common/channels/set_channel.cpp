@@ -34,7 +34,7 @@ static u8 channel_or_first_of_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 chann
     return first;
 }
 
-void store_band_channel(VSMP_ADAPTER *pAd, u8 channel)
+void store_band_channel_and_cancel_csa(VSMP_ADAPTER *pAd, u8 channel)
 {
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(channel)))
@@ -51,7 +51,7 @@ static void store_channel_and_clear_dfs_stop(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (is_5g_channel(channel)) // DfsStopWifi means that radar has closed all channels, but this one is usable
         pAd->DfsParameter.DfsStopWifi = FALSE;
-    store_band_channel(pAd, channel);
+    store_band_channel_and_cancel_csa(pAd, channel);
 }
 
 // --- switch without an announcement ---------------------------------------------------------------------------------

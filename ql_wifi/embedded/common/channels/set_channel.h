@@ -18,4 +18,4 @@ int queue_channel_switch(VSMP_ADAPTER *, const WDEV *, u8 channel);
 int is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel);
 // Stores the channel in all interfaces of the channel's band, also in those that are down: when an interface comes up,
 // the band switches to the interface's channel.
-void store_band_channel(VSMP_ADAPTER *, u8 channel);
+void store_band_channel_and_cancel_csa(VSMP_ADAPTER *, u8 channel);

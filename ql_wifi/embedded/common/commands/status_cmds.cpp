@@ -20,7 +20,7 @@ int show_wtbl_state(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- smart carrier sense --------------------------------------------------------------------------------------------
-void print_carrier_sense(const SMART_CARRIER_SENSE_CTRL &scs, u32 band)
+void print_smart_carrier_sense(const SMART_CARRIER_SENSE_CTRL &scs, u32 band)
 {
 #define ROW(text, ...) LOG(LOG_RX, LOG_OFF, text, band, __VA_ARGS__)
     const auto cck_dbm = [](s32 threshold) { return threshold - 256; };
@@ -53,7 +53,7 @@ void print_carrier_sense(const SMART_CARRIER_SENSE_CTRL &scs, u32 band)
 int Show_SCSinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     for (u32 band = 0; is_ql5290(pAd) && band < HcGetAmountOfBand(pAd); band++)
-        print_carrier_sense(pAd->SCSCtrl[band], band);
+        print_smart_carrier_sense(pAd->SCSCtrl[band], band);
     return TRUE;
 }
 

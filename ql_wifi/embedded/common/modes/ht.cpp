@@ -237,7 +237,7 @@ u8 get_cent_ch_by_htinfo(VSMP_ADAPTER *, const HT_OPERATION *op, const HT_CAPABI
 }
 
 // --- HT elements ----------------------------------------------------------------------------------------------------
-u32 write_ht_capability(const FrameContext &frame, std::span<u8> room)
+u32 write_ht_capability_element(const FrameContext &frame, std::span<u8> room)
 {
     // N_ChannelCheck() runs first, because it may change the width that the element contains
     if (frame.kind == FrameKind::Beacon)
@@ -256,7 +256,7 @@ u32 write_ht_capability(const FrameContext &frame, std::span<u8> room)
     return append_information_element(room, IE_HT_CAP, cap);
 }
 
-u32 write_ht_operation(const FrameContext &frame, std::span<u8> room)
+u32 write_ht_operation_element(const FrameContext &frame, std::span<u8> room)
 {
     const HT_OPERATION *in_force = wlan_operate_get_addht(frame.wdev);
     if (!in_force)

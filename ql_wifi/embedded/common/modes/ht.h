@@ -36,5 +36,5 @@ int get_ht_cent_ch(VSMP_ADAPTER *, u8 *bw, u8 *ext_cha, u8 channel);
 u8 get_cent_ch_by_htinfo(VSMP_ADAPTER *, const HT_OPERATION *, const HT_CAPABILITY *);
 
 // --- HT elements, written by functions of the type ElementWriter ----------------------------------------------------
-u32 write_ht_capability(const FrameContext &, std::span<u8> room);
-u32 write_ht_operation(const FrameContext &, std::span<u8> room);
+u32 write_ht_capability_element(const FrameContext &, std::span<u8> room);
+u32 write_ht_operation_element(const FrameContext &, std::span<u8> room);

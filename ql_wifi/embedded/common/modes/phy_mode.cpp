@@ -81,7 +81,7 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         channel = GetFirstChByPhyMode(pAd, phy_mode);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
         if (HcUpdateChannel(pAd, channel) == 0)
-            store_band_channel(pAd, channel); // the other interfaces of the band switch, too
+            store_band_channel_and_cancel_csa(pAd, channel); // the other interfaces of the band switch, too
     }
     // An interface with modes of both bands uses the rates of the band on which it runs.
     VSMPUpdateRateInfo(phy_mode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);

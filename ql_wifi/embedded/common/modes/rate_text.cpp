@@ -18,7 +18,7 @@ constexpr u32 VHT_MCS_NUM = 10, HT_MCS_32 = 32;
 
 // Returns the rate in Mbit/s. sixths: data bits of one symbol, in units of 1/6 bit. A symbol takes 4 us, or 3.6 us with
 // a short guard interval.
-constexpr u32 rate_from_symbol_bits(u32 sixths, bool short_gi)
+constexpr u32 symbol_bit_sixths_to_mbps(u32 sixths, bool short_gi)
 {
     return short_gi ? sixths * 10 / (6 * 36) : sixths / (6 * 4);
 }
@@ -27,7 +27,7 @@ constexpr u32 vht_rate_mbps(u32 mcs, u32 streams, u32 bw, bool short_gi)
 {
     const bool missing = mcs >= VHT_MCS_NUM || (bw == BW_20 && mcs == 9 && streams != 3) ||
                          (bw == BW_80 && mcs == 6 && streams == 3) || (bw == BW_160 && mcs == 9 && streams == 3);
-    return missing ? 0 : rate_from_symbol_bits(SUBCARRIERS[bw] * SUBCARRIER_BITS[mcs] * streams, short_gi);
+    return missing ? 0 : symbol_bit_sixths_to_mbps(SUBCARRIERS[bw] * SUBCARRIER_BITS[mcs] * streams, short_gi);
 }
 static_assert(vht_rate_mbps(0, 1, BW_20, false) == 6 && vht_rate_mbps(9, 4, BW_160, true) == 3466);
 
@@ -37,7 +37,7 @@ constexpr u32 ht_rate_mbps(u32 mcs, u32 bw, bool short_gi)
 {
     if (mcs == HT_MCS_32)
         return 6;
-    return rate_from_symbol_bits(SUBCARRIERS[std::min<u32>(bw, BW_40)] * SUBCARRIER_BITS[mcs & 7], short_gi) *
+    return symbol_bit_sixths_to_mbps(SUBCARRIERS[std::min<u32>(bw, BW_40)] * SUBCARRIER_BITS[mcs & 7], short_gi) *
            ((mcs >> 3) + 1);
 }
 static_assert(ht_rate_mbps(15, BW_40, true) == 300 && ht_rate_mbps(8, BW_20, false) == 12);

@@ -169,7 +169,7 @@ static NET_COUNTERS *net_counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev
     return bss ? &bss->counters : nullptr;
 }
 
-static inline void update_net_counters(MAC_TABLE_ENTRY *to, NET_COUNTERS *counters, u32 len, bool sent)
+static inline void update_netdev_tx_stats(MAC_TABLE_ENTRY *to, NET_COUNTERS *counters, u32 len, bool sent)
 {
     if (!counters)
         return;
@@ -287,7 +287,7 @@ static inline TxResult send_802_3_in_burst(VSMP_ADAPTER *pAd, Burst *burst, MAC_
         VSMPFreeNdisPacket(pAd, pkt);
     if (to->EntryType & ENTRY_CAT_MCAST && fate == SENT)
         count_group_frame(pAd, burst->wdev, pkt->data);
-    update_net_counters(to, net_counters_of(to, burst->wdev), len, fate == SENT);
+    update_netdev_tx_stats(to, net_counters_of(to, burst->wdev), len, fate == SENT);
     return true;
 }
 
@@ -311,7 +311,7 @@ static bool send_queued_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *b
     if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED)
         return false;
     if (!(to->EntryType & ENTRY_CAT_MCAST))
-        update_net_counters(to, net_counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);
+        update_netdev_tx_stats(to, net_counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);
     if (blk.has_token)
         burst->rings_used |= 1u << blk.QueIdx;
     return true;

@@ -228,7 +228,7 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     build_and_send_wps_message(pAd, wsc, BuildMessageNACK, [&](std::span<const u8> message) {
         WscSendUPnPMessage(pAd, wsc->EntryIfIdx, {.type = WSC_OPCODE_UPNP_DATA, .peer = pAd->CurrentAddress}, message);
     });
-    end_daemon_exchange(wsc);
+    end_external_registrar_exchange(wsc);
     wsc->WscState = WSC_STATE_OFF;
     wsc->WscStatus = awaits_enrollee(*wsc) ? WSC_STATUS_TRIGGERED : WSC_STATUS_FAIL;
 }

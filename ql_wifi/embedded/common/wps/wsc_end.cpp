@@ -12,7 +12,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-void end_daemon_exchange(WSC_CTRL *wsc)
+void end_external_registrar_exchange(WSC_CTRL *wsc)
 {
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
     wsc->bUPnPExchangeActive = FALSE;

@@ -16,7 +16,7 @@ void clear_wps_exchange(WSC_CTRL *);
 void abort_wps_exchange(VSMP_ADAPTER *, WSC_CTRL *);
 // Ends the WPS exchange with a peer that is no longer in the station table.
 void handle_wps_peer_left(VSMP_ADAPTER *, WSC_CTRL *);
-void end_daemon_exchange(WSC_CTRL *); // ends the exchange with an external registrar
+void end_external_registrar_exchange(WSC_CTRL *); // ends the exchange with an external registrar
 // True: M8, which contains the key, was sent to the station, and the station has not responded yet.
 bool awaits_response_to_m8(const WSC_CTRL &);
 // Clears the PIN of the WPS window. Also marks the PIN as disclosed (WscPinFailed) if a station may have learned it in

@@ -51,7 +51,7 @@ void relay_message_as_proxy(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     WscEapApProxyAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
 }
 
-bool disturbs_daemon_exchange(const RECEIVED_MESSAGE &in, const char *line)
+bool disturbs_external_registrar_exchange(const RECEIVED_MESSAGE &in, const char *line)
 {
     if (in.from_daemon || !in.wsc->bUPnPExchangeActive)
         return false;
@@ -90,7 +90,7 @@ bool handle_registrar_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     const u32 roles = in.wsc->WscConfMode;
     if (!accept_first_identity(in) ||
-        disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
+        disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
         !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
         return true;
     if (is_station(in.entry))
@@ -128,7 +128,7 @@ bool handle_enrollee_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (!accept_first_identity(in) ||
-        disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
+        disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
     wsc.WscActionMode = WSC_REGISTRAR;
@@ -207,7 +207,7 @@ bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscConfMode & WSC_REGISTRAR) {
-        if (disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
+        if (disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
             return false;
         handle_message_as_registrar(pAd, in);
         if (wsc.WscState == WSC_STATE_OFF) // M1 was refused, and is not relayed to an external registrar either
@@ -226,7 +226,7 @@ bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // h
 {
     const WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && has_own_or_zero_nonce(in, true)) {
-        if (disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+        if (disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         handle_message_as_registrar(pAd, in);
     } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
@@ -252,7 +252,7 @@ bool handle_registrar_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // 
     if (wsc.WscConfMode & WSC_ENROLLEE && has_own_or_zero_nonce(in, false)) {
         if (in.msg_type == WSC_MSG_M2)
             open_wps_window_and_set_pin(pAd, in);
-        if (disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+        if (disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         handle_message_as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY && in.from_daemon) {
@@ -291,7 +291,7 @@ void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     build_and_send_wps_message(pAd, &wsc, BuildMessageNACK, [&](std::span<const u8> message) {
         WscSendUPnPMessage(pAd, wsc.EntryIfIdx, make_response_event_for_daemon(pAd, in.elem), message);
     });
-    end_daemon_exchange(&wsc);
+    end_external_registrar_exchange(&wsc);
 }
 
 // Handles a NACK from a peer. Depending on the state of the exchange, also discards the PIN and closes the WPS window.

@@ -255,7 +255,7 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
     if (wsc.bWscAutoTriggerDisable && !wsc.bWscTrigger)
         return refuse_enrollee_exchange(x);
     if (!x.entry && wsc.bUPnPExchangeActive) // the external registrar begins again, and the new M1 gets new nonces
-        end_daemon_exchange(&wsc);
+        end_external_registrar_exchange(&wsc);
     if (data.ReComputePke && !make_dh_key_pair(x.pAd, &data, data.Pke))
         return; // the peer will repeat its request
     data.ReComputePke = FALSE;
@@ -274,7 +274,7 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
 
 // True: an external registrar may begin an exchange with this message, because the message is M2 and no station has
 // begun an exchange.
-bool may_begin_daemon_exchange(const EXCHANGE &x, u8 msg_type)
+bool may_begin_external_registrar_exchange(const EXCHANGE &x, u8 msg_type)
 {
     if (msg_type != WSC_MSG_M2)
         return false;
@@ -317,7 +317,7 @@ u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
     return 0;
 }
 
-void finish_daemon_exchange(WSC_CTRL *wsc)
+void finish_external_registrar_exchange(WSC_CTRL *wsc)
 {
     set_wsc_status_and_state(wsc, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED);
     wsc->EapMsgRunning = wsc->bUPnPExchangeActive = FALSE;
@@ -334,7 +334,7 @@ void abort_exchange_as_enrollee(const EXCHANGE &x, u32 error)
     if (x.entry)
         WscSendNACK(x.pAd, &wsc);
     else
-        end_daemon_exchange(&wsc);
+        end_external_registrar_exchange(&wsc);
     wsc.WscStatus = awaits_enrollee(wsc)     ? WSC_STATUS_TRIGGERED // the user's WPS window stays open
                     : error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH
                                              : WSC_STATUS_FAIL;
@@ -384,7 +384,7 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
     if (msg_type == WSC_MSG_WSC_START)
         return begin_enrollee_exchange(x, "WscEapEnrolleeAction : Rx Wsc_Start(ReComputePke=%d)\n");
     if (!entry && !wsc->bUPnPExchangeActive) {
-        if (!may_begin_daemon_exchange(x, msg_type))
+        if (!may_begin_external_registrar_exchange(x, msg_type))
             return;
         wsc->bUPnPExchangeActive = TRUE;
         arm_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning, WPS_DAEMON_TIMEOUT_MS);
@@ -406,7 +406,7 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
     if (!is_done)
         return;
     if (!entry)
-        finish_daemon_exchange(wsc);
+        finish_external_registrar_exchange(wsc);
     if (msg_type == WSC_MSG_WSC_ACK && x.has_station_peer())
         WscSendEapFail(pAd, wsc, FALSE);
     finish_wps_as_enrollee(x);

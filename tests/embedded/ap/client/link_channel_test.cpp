@@ -22,7 +22,7 @@ bool waitUntilJoined(Testbed &testbed, const char *device, const air::RootAp &ro
 } // namespace
 
 // The client link is on 5 GHz, where no BSS is up. The link starts its radio by itself, also after a factory test.
-TEST(LinkChannel, LinkWithoutABssStartsItsRadio)
+TEST(LinkChannel, LinkStartsRadioOfBandWithoutBss)
 {
     for (const char *more : {"", "IEEE80211H=1\n"}) {
         Testbed testbed(kTwoRadios + more);

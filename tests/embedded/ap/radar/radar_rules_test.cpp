@@ -46,7 +46,7 @@ TEST(Radar, BandLeavesChannelThoughBssStartsDuringDetection)
 
 // A command rebuilds the beacons, and their countdown to the channel switch starts again. With a long beacon period,
 // the band must still leave its channel within ten seconds.
-TEST(Radar, ChannelIsLeftInTenSecondsAtLongBeaconPeriod)
+TEST(Radar, BandLeavesChannelInTenSecondsAtLongBeaconPeriod)
 {
     DfsTestbed testbed(kWide + "BeaconPeriod=1000\nChannel=52\n");
     testbed.waitSeconds(75);
@@ -286,7 +286,7 @@ TEST(Radar, ReturnTo5GHzAvoidsNonOccupancyChannel)
 
 // A client link sends no beacons that could announce the switch to a new channel. Before the switch, the user selects
 // another channel. The link once scanned there without a CAC.
-TEST(Radar, ClientLinkAloneNeedsCacOnNewChannel)
+TEST(Radar, ClientLinkWithoutBssRunsCacOnNewChannel)
 {
     DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, testbed.open("apcli0"));
@@ -316,7 +316,7 @@ TEST(Radar, CacCoversWholeRadioThoughRootApIsNarrower)
 
 // The link stayed on a channel that the new region lacks. This channel once counted as a channel without radar
 // detection.
-TEST(Radar, ClientLinkAloneNeedsCacInNewRegion)
+TEST(Radar, ClientLinkWithoutBssRunsCacInNewRegion)
 {
     DfsTestbed testbed(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, testbed.open("apcli0"));
@@ -549,7 +549,7 @@ TEST(Cac, WideningRadioDuringScanStillNeedsCac)
 }
 
 // The firmware twice refuses the command that allows the band to send again.
-TEST(Cac, BssBeaconsAfterChannelCommandCancelsCac)
+TEST(Cac, BssBeaconsThoughFirmwareTwiceRefusesToEndCac)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
     testbed.waitSeconds(5);

@@ -98,7 +98,7 @@ TEST(Radar, DetectionSwitchesChannelOrSilencesBand)
 
 // The firmware reports radar only once. Here, the report is in a ring that the next chip recovery clears before the
 // driver reads it.
-TEST(Radar, DetectionSurvivesRepeatedChipRecovery)
+TEST(Radar, RadarReportClearedByChipRecoveryStillTakesEffect)
 {
     RadarTestbed testbed(k5G);
     ASSERT_EQ(0, testbed.open("vn0"));

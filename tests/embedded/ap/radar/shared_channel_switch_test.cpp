@@ -137,7 +137,7 @@ TEST(Protection, EndsAfterNeighbourApLeftThoughTicksWrap)
 
 // A command restarts the band while radar is reported. The card must not send on the channel with radar, nor on a new
 // channel without a CAC.
-TEST(SharedRadar, ChannelIsLeftThoughCommandRestartsBand)
+TEST(SharedRadar, BandLeavesRadarChannelDespiteBandRestart)
 {
     for (const char *command : {"SSID=ci", "Channel=60", "HtBw=0"})
         for (const u64 ms : {0, 1, 3, 8, 20, 50, 120, 300}) {

@@ -114,7 +114,7 @@ TEST(SetChannel, RefusedSwitchChangesNothing)
     EXPECT_FALSE(vsmp_set_channel(pAd, nullptr, 40));
 }
 
-TEST(SetChannel, ChannelTooNarrowForTheWidthIsRefused)
+TEST(SetChannel, ChannelThatDoesNotSupportTheWidthIsRefused)
 {
     ChannelCard card("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=2\n");
     ASSERT_EQ(0, card.open("vn0"));

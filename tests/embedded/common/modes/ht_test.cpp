@@ -75,16 +75,16 @@ TEST_F(HtVhtTest, HtElementsMatchTheBssSettings)
               "13"
               "FFFFFFFF010000000000000000000000"
               "00000000000000",
-              buildElementAsHex(write_ht_capability, bss2g));
-    EXPECT_EQ("3D160605", buildElementAsHex(write_ht_operation, bss2g).substr(0, 8));
-    EXPECT_EQ("", buildElementAsHex(write_ht_capability, bss2g, FrameKind::Beacon, nullptr, 27))
+              buildElementAsHex(write_ht_capability_element, bss2g));
+    EXPECT_EQ("3D160605", buildElementAsHex(write_ht_operation_element, bss2g).substr(0, 8));
+    EXPECT_EQ("", buildElementAsHex(write_ht_capability_element, bss2g, FrameKind::Beacon, nullptr, 27))
         << "whole or not at all";
 
     pAd->CommonCfg.bForty_Mhz_Intolerant = TRUE;
     SetCommonHtVht(pAd, bss2g);
     EXPECT_EQ(HT_BW_20M, wlan_operate_get_ht_bw(bss2g));
     EXPECT_TRUE(bss2g->HtCapability.Info & HT_CAP_INTOLERANT_40);
-    EXPECT_EQ("3D160600", buildElementAsHex(write_ht_operation, bss2g).substr(0, 8));
+    EXPECT_EQ("3D160600", buildElementAsHex(write_ht_operation_element, bss2g).substr(0, 8));
 }
 
 TEST_F(HtVhtTest, ElementsDescribeTheOldChannelUntilTheSwitch)
@@ -93,7 +93,7 @@ TEST_F(HtVhtTest, ElementsDescribeTheOldChannelUntilTheSwitch)
     pAd->Dot11_H.RDMode = RD_SWITCHING_MODE;
     // The secondary channel of 161 is below, that of the new channel 36 is above.
     pAd->Dot11_H.OrgCh = 161;
-    EXPECT_EQ("3D16A107", buildElementAsHex(write_ht_operation, bss5g).substr(0, 8));
+    EXPECT_EQ("3D16A107", buildElementAsHex(write_ht_operation_element, bss5g).substr(0, 8));
     EXPECT_EQ("C005019B00AAFF", buildElementAsHex(build_vht_ies, bss5g).substr(28));
 }
 

@@ -113,7 +113,7 @@ TEST_F(MlmeRates, FixedTxModeAppliesIfTheStationSupportsIt)
     }
 }
 
-TEST_F(MlmeRates, ChannelPropertyCheckNeedsAllFlags)
+TEST_F(MlmeRates, ChannelMatchesOnlyWithAllRequestedFlags)
 {
     pAd->ChannelListNum = 1;
     pAd->ChannelList[0] = {.Channel = 52, .Flags = CHANNEL_PASSIVE_SCAN | CHANNEL_40M_CAP};

@@ -94,7 +94,7 @@ TEST_F(Mlme, ReceivedFramesFillAtMostHalfOfTheQueue)
 
 // A message that a handler queues is handled in the same call of MlmeHandler(), but after the current message.
 // MlmeHandler() does nothing if a handler calls it.
-TEST_F(Mlme, MessageQueuedByAHandlerRunsAfterIt)
+TEST_F(Mlme, QueuedMessageRunsAfterCurrentHandler)
 {
     StateMachineSetAction(&mlme.ActMachine, 0, 1, [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem) {
         MlmeEnqueue(pAd, ACTION_STATE_MACHINE, 2, 0, nullptr, 0);

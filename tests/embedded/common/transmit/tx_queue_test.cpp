@@ -189,7 +189,7 @@ TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
     ASSERT_EQ(0, APSendPacket(pAd, packet(frame)));
     EXPECT_EQ(1u, sendQueuedPackets().size());
 
-    Bytes to_all = station_frame(100, 0x33);
+    Bytes to_all = station_frame(1100, 0x33);
     std::fill_n(to_all.begin(), 6, u8(0xFF));
     ASSERT_EQ(0, APSendPacket(pAd, packet(to_all, GROUP)));
     const auto group = sendQueuedPackets();
@@ -197,7 +197,7 @@ TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
     Bytes header = {0x08, 0x02, 0, 0};
     header.insert(header.end(), 6, 0xFF), header.insert(header.end(), 6, 4), header.insert(header.end(), 6, 2);
     EXPECT_EQ(header, Bytes(group[0].frame.begin(), group[0].frame.begin() + 22));
-    EXPECT_EQ(32u + 86, group[0].frame.size());
+    EXPECT_EQ(32u + 1086, group[0].frame.size());
 }
 
 // An IP datagram is useless without one of its fragments, so the driver holds the fragments until all of them are

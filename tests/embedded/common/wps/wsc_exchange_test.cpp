@@ -186,7 +186,7 @@ TEST_F(WpsExchange, NewSettingsApplyDespiteNewWindowOrClosedInterface)
 
 // A station whose exchange fails gets an EAP-Failure and is disconnected. The WPS window stays open for the next
 // station, unless the failed one may have guessed at the PIN.
-TEST_F(WpsExchange, PinWindowClosesOnlyAfterPossiblePinGuess)
+TEST_F(WpsExchange, FailedExchangeClosesPinWindowOnlyAfterPossibleGuess)
 {
     const struct {
         const char *what, *pin, *its_pin;
