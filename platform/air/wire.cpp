@@ -33,7 +33,7 @@ Wire::Wire(RootAp &its_ap, u8 its_net) : ap(its_ap), net(its_net)
 
 Wire::~Wire() { ap.wired = {}; }
 
-Wire::Host &Wire::addHost(const std::string &name)
+Wire::Host &Wire::add(const std::string &name)
 {
     const u8 number = u8(hosts.size() + 1);
     Host host;

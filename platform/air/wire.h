@@ -2,7 +2,7 @@
 // real hosts do. The first host is also a DHCP server and a PPPoE server.
 //
 //     air::Wire wire(next_door);
-//     wire.addHost("server");                // 192.168.7.1 answers the clients of next_door
+//     wire.add("server");                // 192.168.7.1 answers the clients of next_door
 #pragma once
 
 #include "platform/air/packets.h"
@@ -24,7 +24,7 @@ class Wire {
     ~Wire();
     Wire(const Wire &) = delete;
 
-    Host &addHost(const std::string &name); // the reference stays valid as long as the Wire exists
+    Host &add(const std::string &name); // the reference stays valid as long as the Wire exists
     Host *findHost(const std::string &name_or_ip);
     const std::vector<std::unique_ptr<Host>> &all() const { return hosts; }
 

@@ -690,7 +690,7 @@ struct DataPath::Impl {
             timing[3] = u8(subtype >> 2 | 0xC | 1 << 4 | TIMING << 5);
             put16(timing, sizeof timing);
             if (sent.station < WTBL_ENTRIES) {
-                const Address ta = chip.mac->readWtblAddress(sent.station);
+                const Address ta = chip.mac->address(sent.station);
                 std::copy_n(ta.begin(), 2, timing + 8);
                 std::copy_n(ta.begin() + 2, 4, timing + 12);
             }

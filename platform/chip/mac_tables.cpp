@@ -161,7 +161,7 @@ void MacTables::setWtblAddress(u32 entry, const Address &a)
     wtbl(entry, 1) = a[0] | a[1] << 8 | a[2] << 16 | u32(a[3]) << 24;
 }
 
-Address MacTables::readWtblAddress(u32 entry)
+Address MacTables::address(u32 entry)
 {
     const u32 high = wtbl(entry, 0), low = wtbl(entry, 1);
     return {u8(low), u8(low >> 8), u8(low >> 16), u8(low >> 24), u8(high), u8(high >> 8)};

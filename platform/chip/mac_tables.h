@@ -19,7 +19,7 @@ struct MacTables {
     // clears all words of the entry and its counters. Entry 0 keeps its counters: they are the sum of all stations
     void resetWtblEntry(u32 entry);
     void setWtblAddress(u32 entry, const Address &);
-    Address readWtblAddress(u32 entry);
+    Address address(u32 entry);
 
     // Values of a station that the chip updates when it receives or transmits frames.
     void storeRssi(u32 entry, const std::array<s8, 4> &dbm);

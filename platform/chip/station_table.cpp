@@ -135,7 +135,7 @@ struct Entry {
                 filled.byte(wtblField.at, mac.wtblField(index, wtblField.word, wtblField.lowest_bit, wtblField.bits));
         }
         if (e.tag() == Generic)
-            filled.overwriteBytes(4, mac.readWtblAddress(index));
+            filled.overwriteBytes(4, mac.address(index));
         if (e.tag() == RawWord)
             filled.word(12, mac.wtbl(index, e.byte(5)));
         for (u32 word = 0; e.tag() == Dump && word < WTBL_WORDS; word++)

@@ -74,7 +74,7 @@ TEST_F(StationTable, NewEntryIsWrittenAndOldCountersAreCleared)
     std::copy(peer.begin(), peer.end(), info.Addr);
 
     QlAsicUpdateRxWCIDTable(pAd, info);
-    EXPECT_EQ(peer, mac.readWtblAddress(WCID));
+    EXPECT_EQ(peer, mac.address(WCID));
     EXPECT_EQ(2u, mac.wtblField(WCID, 0, 16, 6));
     EXPECT_EQ(5u, mac.wtblField(WCID, 5, 16, 3));
     EXPECT_EQ(0u, wtblWord(30)) << "counters of the station before";

@@ -165,7 +165,7 @@ TEST(RootAp, WiredHostsAnswerArpPingDhcpAndPppoe)
 {
     RootApNetwork testbed({.ssid = "next door", .passphrase = SECRET});
     air::Wire wire(testbed.root);
-    const Wire::Host &server = wire.addHost("server"), &printer = wire.addHost("printer");
+    const Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
     ASSERT_TRUE(testbed.join(testbed.phone));
     const Endpoint phone{.address = testbed.phone.address(),
                          .ip = {192, 168, 7, 50},

@@ -204,7 +204,7 @@ TEST(ChipTables, IndirectAccessReachesTheWtblEntry)
     chip.write(0x2302C, 0x44);
     const u32 entry = 0x30000 + 256 * 5;
     chip.write(0x23430, 5 | 0x2800);
-    EXPECT_EQ((chip::Address{1, 2, 3, 4, 5, 6}), chip.mac->readWtblAddress(5));
+    EXPECT_EQ((chip::Address{1, 2, 3, 4, 5, 6}), chip.mac->address(5));
     EXPECT_EQ(0x11u, chip.read(entry + 20));
     EXPECT_EQ(0x44u, chip.read(entry + 32));
     EXPECT_EQ(0u, chip.read(0x23430) >> 31);

@@ -325,7 +325,7 @@ TEST(RepeaterClient, HostIsReachableOverBothLinks)
         testbed.wait(4000);
 
         const Endpoint host{.address = {2, 0x0A, 0, 0, 1, 1}, .ip = {192, 168, 7, 100}};
-        const Endpoint neighbours[] = {wires[0].addHost("low"), wires[1].addHost("high")};
+        const Endpoint neighbours[] = {wires[0].add("low"), wires[1].add("high")};
         for (const u64 pause_ms : {1000, 5})
             for (u32 i = 0; i < 2; i++) {
                 SCOPED_TRACE(i);

@@ -13,7 +13,7 @@
 
 struct RepeaterTestbed : RootApTestbed {
     air::Wire wire{root};
-    air::Wire::Host &server = wire.addHost("server"), &printer = wire.addHost("printer");
+    air::Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
     std::vector<air::Endpoint> hosts;
 
     explicit RepeaterTestbed(const std::string &more = "",
