@@ -507,8 +507,8 @@ void Shell::ping(air::Station &station, const std::string &name)
 Shell::RootApWithHosts::RootApWithHosts(air::Medium &air, u8 number, u8 channel, air::Network network)
     : ap(air, {0x02, 0x4E, 0x42, 0, 0, number}, channel, std::move(network)), wire(ap, u8(6 + number))
 {
-    wire.addHost("server");
-    wire.addHost("printer");
+    wire.add("server");
+    wire.add("printer");
 }
 
 void Shell::neighbour(const Words &words)
