@@ -44,9 +44,9 @@ void Passphrase::onAssociated(Station &station)
     ptk.clear();
     fresh.clear();
     pmkid.clear();
-    if (text.empty() || pmk_of == station.targetSsid())
+    if (text.empty() || pmk_of == station.network())
         return;
-    pmk_of = station.targetSsid();
+    pmk_of = station.network();
     pmk = derivePmk(text, pmk_of);
 }
 

@@ -100,7 +100,7 @@ class Station final : public Listener {
     bool joined() const { return now == State::Associated && (!supplicant || supplicant->finished()); }
     const Address &accessPoint() const { return ap; }
     u8 channel() const { return tuned; }
-    const std::string &targetSsid() const { return ssid; }
+    const std::string &network() const { return ssid; }
     // Returns the elements of the beacon or probe response by which the access point was found.
     const Bytes &apElements() const { return offer; }
     u16 aid = 0;
