@@ -412,7 +412,7 @@ void widen_radio_to_link_width(VSMP_ADAPTER *pAd, const WDEV &wdev)
 // Lets automatic connect adapt the band's width to the chosen access point. True: the join has to start again.
 bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
-    constexpr const char *name = "adjusts_band"; // function name in the log
+    constexpr const char *name = "adjust_band"; // function name in the log
     APCLI_ENTRY &link = *who.link;
     if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= BW_CHANGES_MAX || !link.MlmeAux.HtCapLen)
         return false;
