@@ -185,7 +185,8 @@ void expectBssRecoversFromScanFault(const ScanCase &scan_case, const Moments &mo
     EXPECT_TRUE(!begun || scan_scenario.visits) << "it was said to have begun";
     scan_scenario.kernel.faults = {};
     scan_scenario.qchip.violations.clear(); // violations that followed from the fault
-    if (scan_case.chooses)                  // the driver notices a failed channel switch only after some seconds
+    scan_scenario.qchip.firmware->refusals.clear();
+    if (scan_case.chooses) // the driver notices a failed channel switch only after some seconds
         scan_scenario.air.watcher.violations.clear();
     scan_scenario.expectBssBackOnItsChannel();
     scan_scenario.expectStationConnected();
