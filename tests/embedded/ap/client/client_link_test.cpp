@@ -491,6 +491,16 @@ TEST(ClientLink, LinkJoinsAgainAfterAFailedFirmwareCommand)
     EXPECT_LE(5u, downs);
 }
 
+// If the firmware kept the BSS, it would refuse the next one with the same MAC address.
+TEST(ClientLink, BssRemovalIsRepeatedAfterAFailedCommand)
+{
+    RootApTestbed testbed({.ssid = "next door"});
+    ASSERT_TRUE(testbed.join());
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 1, .status = 1});
+    testbed.kernel.ifDown("apcli0");
+    EXPECT_EQ(Texts{}, testbed.qchip.firmware->refusals);
+}
+
 TEST(ClientLink, InterfaceOpenFailsWithoutAModuleReference)
 {
     RootApTestbed testbed({.ssid = "next door"});
