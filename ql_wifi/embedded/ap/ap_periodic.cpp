@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
@@ -79,7 +80,7 @@ static void advance_or_end_cac(VSMP_ADAPTER *pAd)
     if (!HcIsRfSupport(pAd, RF_CAP_5G) || !pAd->CommonCfg.IEEE80211H)
         return;
     dot11h.SecondsCount++;
-    if (dot11h.RDMode != RD_SILENCE_MODE || pAd->ApScanRunning)
+    if (dot11h.RDMode != RD_SILENCE_MODE || ScanRunning(pAd))
         return;
     const bool is_test = pAd->DfsParameter.DetRateMode; // radar reports of a detector test don't block the channel
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);

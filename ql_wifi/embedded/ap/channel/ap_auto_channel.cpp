@@ -487,7 +487,7 @@ void AutoChSelRelease(VSMP_ADAPTER *pAd)
 
 int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev) ||
+    if (ScanRunning(pAd) || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev) ||
         !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
         return FALSE;
     PartialScanInit(pAd); // only one scan may run: ends a partial scan
@@ -547,7 +547,7 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     AP_CFG &ap = pAd->ApCfg;
     if (pAd->AutoChCtrl.NextChannel)
         queue_switch_to_chosen_channel(pAd);
-    if (pAd->AutoChCtrl.ScanInterrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready &&
+    if (pAd->AutoChCtrl.ScanInterrupted && !ScanRunning(pAd) && pAd->ScanWdev->bss_ready &&
         !is_about_to_switch_channel(pAd, pAd->ScanWdev))
         start_channel_selection_scan(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ScanRunning(pAd))

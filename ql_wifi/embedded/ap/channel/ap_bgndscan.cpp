@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/channel/off_channel_rx_path.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -133,7 +134,7 @@ static void BackgroundScanStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const RxPathLock guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s ===> ScanType=%d\n", __func__, elem->Priv);
     // No scan begins while a normal scan or a factory test uses the radio, or while the radio is off.
-    if (pAd->ApScanRunning || !may_move_rx_path(pAd)) {
+    if (ScanRunning(pAd) || !may_move_rx_path(pAd)) {
         scan.ScanType = BGND_SCAN_NONE;
         return;
     }
@@ -148,7 +149,7 @@ static void BackgroundScanPartialAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const RxPathLock guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s =====ScanType=%d===>\n", __func__, elem->Priv);
-    if (pAd->ApScanRunning || !may_move_rx_path(pAd))
+    if (ScanRunning(pAd) || !may_move_rx_path(pAd))
         return;
     if (!scan.ScanChannel) {
         LOG(LOG_SEC, LOG_TRACE, "%s First time===========>\n", __func__);
@@ -165,7 +166,7 @@ static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     const RxPathLock guard(scan);
     if (!scan.IsRxPathAway) // another thread has ended the scan
         return;
-    if (pAd->ApScanRunning) {
+    if (ScanRunning(pAd)) {
         VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
         return;
     }

@@ -72,7 +72,7 @@ int ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 ch
 int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
 {
     // Only one scan may run, none during a factory test, and none while the radio is off.
-    if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev))
+    if (ScanRunning(pAd) || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev))
         return FALSE;
     if (!choose_channel && is_other_partial_scan_running(pAd, wdev))
         return FALSE;
@@ -106,7 +106,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
 
 bool is_scanning_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return pAd->ApScanRunning && HcGetBandByWdev(scanning_wdev(pAd)) == HcGetBandByWdev(wdev);
+    return ScanRunning(pAd) && HcGetBandByWdev(scanning_wdev(pAd)) == HcGetBandByWdev(wdev);
 }
 
 // Sends the cancel message to both state machines that scan, since the request for a scan may still be in the queue. A
@@ -135,7 +135,7 @@ void ApCancelScanAndWait(VSMP_ADAPTER *pAd, const WDEV *wdev)
     constexpr u32 longest_ms = 1000, step_ms = 10;
     if (is_current(pAd->mlmeTask) || !ApCancelScan(pAd, wdev))
         return;
-    for (u32 ms = 0; (pAd->ApScanRunning || pAd->Mlme.bRunning) && ms < longest_ms; ms += step_ms)
+    for (u32 ms = 0; (ScanRunning(pAd) || pAd->Mlme.bRunning) && ms < longest_ms; ms += step_ms)
         msleep(step_ms);
 }
 

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
@@ -161,7 +162,7 @@ int start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 
 void continue_auto_connect_after_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    if (!is_auto_connect_scanning(link) || pAd->ApScanRunning || pAd->ScanCtrl.PartialScan.bScanning)
+    if (!is_auto_connect_scanning(link) || ScanRunning(pAd) || pAd->ScanCtrl.PartialScan.bScanning)
         return;
     link.ScanPending = FALSE;
     ApCliAutoConnectExec(pAd, &link.wdev);

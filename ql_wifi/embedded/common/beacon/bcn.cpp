@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -340,7 +341,7 @@ void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *pAd)
 static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
 {
     const bool narrow = must_use_20mhz(pAd, is_busy);
-    if (!narrow && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_RESTORE_40MHZ, nullptr, 0) != STATUS_OK))
+    if (!narrow && (ScanRunning(pAd) || VSEnqueueInternalCmd(pAd, CMDTHREAD_RESTORE_40MHZ, nullptr, 0) != STATUS_OK))
         return; // this function runs again at the next DTIM beacon
     LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);

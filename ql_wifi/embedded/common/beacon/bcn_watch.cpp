@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
@@ -76,7 +77,7 @@ static bool is_ready_bss_unconfirmed_by_firmware(VSMP_ADAPTER *pAd, const WDEV *
 
 static bool is_normal_operation_suspended(const VSMP_ADAPTER *pAd)
 {
-    return pAd->ApScanRunning || pAd->bBssCoexScanning || pAd->ChannelSetBusy || pAd->ApCfg.IsRestarting ||
+    return ScanRunning(pAd) || pAd->bBssCoexScanning || pAd->ChannelSetBusy || pAd->ApCfg.IsRestarting ||
            ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
 }
 

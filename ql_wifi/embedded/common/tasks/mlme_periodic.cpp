@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
@@ -122,7 +123,7 @@ static void continue_partial_scan(VSMP_ADAPTER *pAd)
 {
     constexpr u32 ticks = 4;
     PARTIAL_SCAN &part = pAd->ScanCtrl.PartialScan;
-    if (!part.bScanning || part.TickCount++ % ticks || pAd->ApScanRunning || !part.pwdev)
+    if (!part.bScanning || part.TickCount++ % ticks || ScanRunning(pAd) || !part.pwdev)
         return;
     ApSiteSurvey_by_wdev(pAd, nullptr, is_wps_window_open_on_link(part.pwdev) ? SCAN_WSC_ACTIVE : SCAN_ACTIVE, FALSE,
                          part.pwdev);
