@@ -82,7 +82,7 @@ u8 priorityOf(std::span<const u8> frame)
 constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
 
 // airtimeAtRate() and airtime() return the airtime of a frame in µs. htOrVhtRate() returns a rate. Rates are in units
-// of 100 kbit/s, and an MCS is that of one stream.
+// of 100 kbit/s. The MCS is counted within one stream, from 0 to 9.
 u32 airtimeAtRate(u32 rate, std::size_t length) { return u32(20 + length * 80 / rate); }
 constexpr u32 CCK[4] = {10, 20, 55, 110}, OFDM[8] = {60, 90, 120, 180, 240, 360, 480, 540};
 u32 htOrVhtRate(u32 mcs, u32 streams, u32 bandwidth)

@@ -111,6 +111,6 @@ TEST(AteCommands, StationsJoinAfterRandomCommands)
         const auto &air = testbed.qchip.firmware->asked.bands[band].test;
         EXPECT_TRUE(air.sends && air.hears && !air.vectors && !air.carrier && !air.tone) << int(band);
     }
-    testbed.qchip.firmware->refusals.clear(); // refused settings that don't fit together
+    testbed.qchip.firmware->refusals.clear(); // the firmware refuses settings that contradict each other
     testbed.expectStationsCanJoin();
 }

@@ -4,11 +4,13 @@
 
 #include "ql_wifi/records/task.h"
 
-// Returns 0, or an error with a null adapter. After an error, the caller has to free the OS_HANDLE. Otherwise
-// VSMPFreeAdapter() frees it together with the adapter.
+// Allocates the adapter for an OS_HANDLE. Returns 0, or an error and a null adapter. After an error, the caller has to
+// free the OS_HANDLE. Otherwise VSMPFreeAdapter() frees it together with the adapter.
 int VSMPAllocAdapterBlock(OS_HANDLE *, VSMP_ADAPTER **);
-int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length);
-void VSMPFreeAdapter(VSMP_ADAPTER *); // frees the adapter and its OS_HANDLE
+int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length); // allocates zeroed memory; returns 0 or an error
+void VSMPFreeAdapter(VSMP_ADAPTER *);                                  // frees the adapter and its OS_HANDLE
 
-int VsmpRaDevCtrlInit(VSMP_ADAPTER *, u32 inf_type); // returns 0, or an error, after which the probe fails
+// Installs the operations of the recognised chip, and allocates the descriptor rings. inf_type: INF_TYPE_*. Returns 0,
+// or an error, after which the probe of the card fails.
+int VsmpRaDevCtrlInit(VSMP_ADAPTER *, u32 inf_type);
 int VsmpRaDevCtrlExit(VSMP_ADAPTER *); // frees all that VSMPAllocAdapterBlock() and VsmpRaDevCtrlInit() have allocated

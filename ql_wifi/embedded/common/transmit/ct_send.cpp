@@ -109,8 +109,8 @@ static u8 root_ap_wcid_of(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
     return to && is_root_ap(to) ? packet_control_block(pkt).wcid : WCID_NONE;
 }
 
-// Puts the block's frame on the ring of its interface. The descriptor is in first_buf. CT_TX_REFUSED: there is no room,
-// and the caller keeps the packet.
+// Puts the block's frame on the ring of its interface. The frame's TX descriptor is in first_buf. Returns CT_TX_REFUSED
+// if the frame can't be queued now. The caller then still owns the packet.
 static int submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     u16 flags = packet_control_block(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;

@@ -35,8 +35,8 @@ enum : u8 {
     WSC_MSG_UNKNOWN = 0xFF,
 };
 
-// Errors of a WPS exchange. Values up to 18 are configuration errors of the WPS standard. The others are the driver's
-// own.
+// Errors of a WPS exchange. Values up to 18 are configuration errors of the WPS standard. Only this driver uses the
+// higher values.
 enum : u32 {
     WSC_ERR_DECRYPTION = 2,
     WSC_ERR_TWO_BUTTONS = 12,
