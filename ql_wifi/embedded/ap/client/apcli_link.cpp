@@ -156,6 +156,16 @@ void mark_repeater_client_entry(const JoinContext &j)
     root->ReptCliIsBridge = client.bEth && os_equal_mem(client.RealMac, j.pAd->BridgeAddr, ADDR_LEN);
 }
 
+// Updates the time after which the link counts as steady. Called before LinkUpTime changes.
+void update_steady_time(APCLI_ENTRY &link, u32 now)
+{
+    constexpr u32 min_ticks = 2 * 60 * OS_HZ, max_ticks = 60 * 60 * OS_HZ;
+    if (link.DownByCommand)
+        return;
+    const bool is_rejoin = link.LinkUpTime && now - link.LinkUpTime < max_ticks;
+    link.SteadyAfter = is_rejoin ? std::min(2 * link.SteadyAfter, max_ticks) : min_ticks;
+}
+
 void record_link_up_and_port_state(const JoinContext &j)
 {
     APCLI_ENTRY &link = *j.who.link;
@@ -170,7 +180,9 @@ void record_link_up_and_port_state(const JoinContext &j)
             j.who.client->ConnectState = REPT_CONNECTED;
         return;
     }
-    link.LinkUpTime = VSMP_GetCurrentSystemTime(nullptr);
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    update_steady_time(link, now);
+    link.LinkUpTime = now;
     link.ScanAgain = FALSE;
     if (open && link.ApCliAutoConnectRunning) {
         LOG(LOG_CLIENT, LOG_TRACE, "ApCli auto connected: ApCliLinkUp()\n");
@@ -448,6 +460,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     if (who.client) {
         conn.RootWcid = 255;
     } else {
+        link.DownByCommand = !may_connect(link);
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
         apply_next_wep_keys(&wdev->SecConfig);
