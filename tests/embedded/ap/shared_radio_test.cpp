@@ -51,6 +51,20 @@ TEST_F(SharedRadio, StationJoinsAfterBssReopenedWhileRadioWasOff)
     EXPECT_TRUE(phone.join("ci"));
 }
 
+// The card has one radio, so the second BSS can't change to 5 GHz, with the first BSS or without it.
+TEST_F(SharedRadio, RefusedModeOfOtherBandDisconnectsNobody)
+{
+    Station &visitor = testbed.station("visitor");
+    ASSERT_TRUE(phone.join("ci") && visitor.join("guests"));
+    EXPECT_NE(0, testbed.set("vn1", "WirelessMode=14"));
+    testbed.wait(1000);
+    EXPECT_TRUE(phone.joined() && visitor.joined());
+    testbed.close("vn0");
+    EXPECT_NE(0, testbed.set("vn1", "WirelessMode=14"));
+    testbed.wait(1000);
+    EXPECT_TRUE(visitor.joined());
+}
+
 TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
 {
     constexpr u8 ht_operation = 61, above = 1, below = 3;

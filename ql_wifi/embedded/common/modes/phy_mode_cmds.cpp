@@ -29,14 +29,11 @@ static void set_band_phy_mode_from_first_bss(VSMP_ADAPTER *pAd, u8 rf)
         }
 }
 
-// True: the card's only radio is off, and "bss" is enabled beside the main BSS. When the radio is on again, "bss" uses
-// the band of the main BSS. So "vn1" can't change to 2.4 GHz while "vn0" is on 5 GHz, and changes its band together
-// with "vn0".
-static bool shares_radio_that_is_off(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss)
+// True: the card has one radio, and "bss" is enabled, but is not the main BSS. Such a BSS uses the band of the main
+// BSS. So "vn1" can't change to 2.4 GHz while "vn0" is on 5 GHz, and changes its band together with "vn0".
+static bool follows_band_of_main_bss(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss)
 {
-    const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
-    return !pAd->CommonCfg.dbdc_mode && &bss != &main && bss.wdev.if_up_down_state && main.wdev.if_up_down_state &&
-           !is_bss_up(bss);
+    return !pAd->CommonCfg.dbdc_mode && &bss != pAd->ApCfg.MBSSID && bss.wdev.if_up_down_state;
 }
 
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
@@ -87,9 +84,9 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
     }
     wdev->PhyMode = mode; // takes effect when the BSS starts
     const std::span<MBSS_ENTRY> all = bss_list(pAd);
-    if (bss == all.data()) // the other BSSs change their band together with the main BSS
+    if (bss == all.data() && wdev->if_up_down_state) // the other BSSs change their band together with the main BSS
         for (MBSS_ENTRY &other : all)
-            if (shares_radio_that_is_off(pAd, other) && !shares_band(other.wdev.PhyMode, mode))
+            if (follows_band_of_main_bss(pAd, other) && !shares_band(other.wdev.PhyMode, mode))
                 other.wdev.PhyMode = mode;
     if (std::none_of(all.begin(), all.end(), is_bss_up) &&
         !has_open_client_link_on_band(pAd, wdev)) // in test mode no BSS is up, and the radio needs the mode
@@ -113,7 +110,7 @@ static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
     }
     u8 mode = cfgmode_2_wmode(u8(os_str_tol(value, nullptr, 10)));
     wmode_valid_and_correct(pAd, &mode);
-    if (shares_radio_that_is_off(pAd, *bss) && !shares_band(pAd->ApCfg.MBSSID[0].wdev.PhyMode, mode))
+    if (follows_band_of_main_bss(pAd, *bss) && !shares_band(pAd->ApCfg.MBSSID[0].wdev.PhyMode, mode))
         return FALSE;
     for (MBSS_ENTRY &other : bss_list(pAd))
         if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))
