@@ -1,4 +1,4 @@
-// Frames on 5 GHz must not use CCK rates, which exist only on 2.4 GHz.
+// The rates of frames that leave at a fixed rate. CCK rates exist only on 2.4 GHz.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/chip/data_path.h"
@@ -57,4 +57,29 @@ TEST(TxRateOfBand, ArpUsesNoCckOn5GHzAfterTheOtherBandSwitches)
                   testbed.wait(20);
               }));
     EXPECT_EQ(2u, phone.takeReceivedFrames().size());
+}
+
+// A long broadcast passes through the driver's own queue, and its descriptor contains the rate. 1 Mbit/s has no short
+// preamble.
+TEST(TxRateOfBand, BroadcastUsesEachCckRateWithShortAndLongPreamble)
+{
+    for (const auto &[preamble, codes] :
+         {std::pair{"TxPreamble=0\n", std::vector<u32>{0, 1, 2, 3}}, {"TxPreamble=1\n", {0, 5, 6, 7}}}) {
+        Testbed testbed(std::string("SSID=ci\nWirelessMode=9\nChannel=6\nFragThreshold=600\n") + preamble);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        ASSERT_TRUE(testbed.station("phone").join("ci"));
+        ASSERT_EQ(0, testbed.set("vn0", "McastPhyMode=1"));
+        std::vector<u32> sent_codes;
+        testbed.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8> frame) {
+            if (frame.size() > 1400)
+                sent_codes.push_back(sent.rate >> 16 & 0xFFF);
+        };
+        for (const char *rate : {"McastMcs=0", "McastMcs=1", "McastMcs=2", "McastMcs=3"}) {
+            ASSERT_EQ(0, testbed.set("vn0", rate));
+            testbed.stack("vn0").send(air::BROADCAST_ADDRESS, std::string(1400, 'x'));
+            testbed.wait(100);
+        }
+        testbed.qchip.data->onAir = nullptr;
+        EXPECT_EQ(codes, sent_codes) << preamble;
+    }
 }
