@@ -433,6 +433,26 @@ TEST(CoexistenceScan, RunsOnceForNetworksStartedTogether)
     EXPECT_LT(start_ms(8), one + 2000);
 }
 
+// A second BSS starts on a channel where the first one already serves. It uses the present width of the first BSS: a
+// scan would silence both, and the result of the last scan may be outdated.
+TEST(CoexistenceScan, SecondNetworkUsesWidthOfRunningNetworkWithoutScan)
+{
+    Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    const air::AccessPoint neighbour(testbed.air, 8, air::makeBeacon({2, 0, 0, 0, 0, 8}, "neighbour", 8));
+    ASSERT_EQ(0, testbed.open("vn0"));
+    for (const u8 width : {0, 1}) {
+        for (const char *command : {"HtBssCoex=0", "HtBssCoex=1"}) // "vn0" returns to 40 MHz beside the neighbour
+            ASSERT_TRUE(width == 0 || testbed.set("vn0", command) == 0);
+        testbed.wait(10'000);
+        const u64 begin = testbed.qchip.now();
+        ASSERT_EQ(0, testbed.open("vn1"));
+        EXPECT_GT(1000u, (testbed.qchip.now() - begin) / 1000);
+        testbed.wait(1000); // the testbed compares the beacons with the radio
+        EXPECT_EQ(width, testbed.qchip.state.bands[0].bandwidth);
+        testbed.close("vn1");
+    }
+}
+
 TEST(SiteSurvey, OtherBandAnswersProbeRequestsDuringScan)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");

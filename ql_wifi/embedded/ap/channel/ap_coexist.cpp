@@ -85,14 +85,30 @@ bool was_scanned_recently(const VSMP_ADAPTER *pAd, u8 channel, u8 side)
            VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexScanTime < SCAN_VALID_TICKS;
 }
 
-void fall_back_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
+// Returns another BSS that is up on the same channel and is configured for 40 MHz, or null.
+const WDEV *find_40mhz_bss_on_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        if (&bss.wdev != wdev && bss.wdev.bss_ready && bss.wdev.channel == wdev->channel &&
+            wlan_config_get_ht_bw(&bss.wdev) == HT_BW_40M)
+            return &bss.wdev;
+    return nullptr;
+}
+
+void narrow_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wlan_operate_set_ht_bw(wdev, HT_BW_20M);
     wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
+    HcBbpSetBwByChannel(pAd, BW_20, wdev->channel);
+}
+
+// Narrows the BSS to 20 MHz, and requests 20 MHz for the other BSSs from the next DTIM beacon on.
+void fall_back_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
     pAd->CoexFallbackTo20 = TRUE;
     pAd->BSSCoexist2040 |= COEX_20M_REQUEST;
     pAd->CoexFlags |= COEX_WIDTH_CHANGED;
-    HcBbpSetBwByChannel(pAd, BW_20, wdev->channel);
+    narrow_to_20mhz(pAd, wdev);
 }
 
 // Enables interrupts and the DMA rings, which are otherwise off until the start is complete. The scan needs them to
@@ -137,6 +153,13 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     }
     const u8 channel = wdev->channel, side = wlan_operate_get_ext_cha(wdev);
+    const WDEV *running = pAd->CoexScanChannel == channel ? find_40mhz_bss_on_channel(pAd, wdev) : nullptr;
+    if (running) {
+        // The width of the running BSS is newer than the result of the last scan. Both BSSs return to 40 MHz together.
+        if (wlan_operate_get_ht_bw(running) == HT_BW_20M)
+            narrow_to_20mhz(pAd, wdev);
+        return;
+    }
     const ScanRange range = coex_scan_range(p, n, side == EXT_CHA_ABOVE);
     if (!was_scanned_recently(pAd, channel, side)) {
         scan_for_overlapping_networks(pAd, range);

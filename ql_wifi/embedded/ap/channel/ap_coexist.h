@@ -8,7 +8,9 @@ struct VSMP_ADAPTER;
 struct WDEV;
 
 // Scans for up to 3.3 s, and falls back to 20 MHz if 40 MHz would disturb other networks, and more access points were
-// found than BssCoexApCntThr. A scan of the last 5 s is not repeated. May sleep.
+// found than BssCoexApCntThr. A scan of the last 5 s is not repeated. If another BSS with 40 MHz in its configuration
+// is up on the channel of the last scan, the interface uses the present width of this BSS instead: a scan would
+// interrupt this BSS. May sleep.
 void APOverlappingBSSScan(VSMP_ADAPTER *, WDEV *);
 
 struct COEX_RANGE { // indexes into the channel list
