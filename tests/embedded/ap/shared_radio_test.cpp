@@ -63,6 +63,10 @@ TEST_F(SharedRadio, RefusedModeOfOtherBandDisconnectsNobody)
     EXPECT_NE(0, testbed.set("vn1", "WirelessMode=14"));
     testbed.wait(1000);
     EXPECT_TRUE(visitor.joined());
+    for (const char *command :
+         {"RadioOn=0", "WirelessMode=14", "RadioOn=1"}) // the radio is off, so nobody is connected
+        EXPECT_EQ(0, testbed.set("vn1", command)) << command;
+    EXPECT_TRUE(phone.join("guests"));
 }
 
 TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)

@@ -30,10 +30,13 @@ static void set_band_phy_mode_from_first_bss(VSMP_ADAPTER *pAd, u8 rf)
 }
 
 // True: the card has one radio, and "bss" is enabled, but is not the main BSS. Such a BSS uses the band of the main
-// BSS. So "vn1" can't change to 2.4 GHz while "vn0" is on 5 GHz, and changes its band together with "vn0".
+// BSS. So "vn1" can't change to 2.4 GHz while "vn0" is on 5 GHz, and changes its band together with "vn0". While "vn0"
+// is closed, "vn1" can change its band only if the radio is off.
 static bool follows_band_of_main_bss(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss)
 {
-    return !pAd->CommonCfg.dbdc_mode && &bss != pAd->ApCfg.MBSSID && bss.wdev.if_up_down_state;
+    const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
+    return !pAd->CommonCfg.dbdc_mode && &bss != &main && bss.wdev.if_up_down_state &&
+           (main.wdev.if_up_down_state || is_bss_up(bss));
 }
 
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
