@@ -71,8 +71,6 @@ struct Repeater {
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
     u8 ReptExiting; // 1: the repeater function is being switched off, and no host gets a new client
-    // For each link: tick at which the last scan for its lost network began. 0: there was no such scan yet.
-    u32 ReptScanTime[MAX_APCLI_NUM];
     HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // only the first card's table is used, for the links of all cards
     u8 BridgeAddr[ADDR_LEN];                   // MAC address of the kernel's bridge device
     // If ClonedStaBfValid is 1, the repeater client with the index ClonedStaBfCliIdx has announced to the root access

@@ -615,14 +615,12 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): i=%d,%d,%d,%d,%d,%d", __func__, i, ScanRunning(pAd),
             link.ApCliAutoConnectRunning, link.AutoConnectMode, link.ScanPending,
             pAd->Mlme.OneSecPeriodicRound % pause_s);
-        const u32 now = VSMP_GetCurrentSystemTime(nullptr), last = pAd->ReptScanTime[i]; // 0: no scan yet
         if (ScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
-            !is_outside_wanted_network(link) || (last && now - last <= pause_s * OS_HZ))
+            !is_outside_wanted_network(link) || has_scanned_within(link, pause_s) || must_postpone_scan(link))
             continue;
-        pAd->ReptScanTime[i] = now;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,
             SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
-        ignore_failure(start_auto_connect_scan(pAd, link)); // if this fails, the next attempt follows after the pause
+        ignore_failure(start_auto_connect_scan(pAd, link)); // if this fails, the next call tries again a second later
     }
 }
 
