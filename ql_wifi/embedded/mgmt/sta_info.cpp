@@ -32,26 +32,6 @@ constexpr u32 REG_PAUSED_STATIONS = 0x8360; // four registers, with one bit for 
 constexpr char HIGHLIGHT[] = "\033[1;31m", HIGHLIGHT_END[] = "\033[0m";
 
 // --- rates ----------------------------------------------------------------------------------------------------------
-// Requests the last transmit rate of stations from the firmware. A request without a response takes seconds, so no more
-// requests are sent after the first one that fails.
-struct LastTxRates {
-    VSMP_ADAPTER *pAd;
-    bool has_no_response = false;
-
-    TX_RATE_WORD query_rate(const MAC_TABLE_ENTRY &entry)
-    {
-        TX_STATISTIC reply;
-        os_zero_mem(&reply, sizeof reply);
-        // For the WCID of a group entry, the firmware reports what was sent to all stations since the last request.
-        // Only update_tx_totals() may request that, since its totals would miss these frames otherwise.
-        if (entry.EntryType & ENTRY_CAT_MCAST)
-            return entry.HTPhyMode;
-        has_no_response = has_no_response || query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE,
-                                                                        entry.wcid, &reply) != STATUS_OK;
-        return has_no_response ? TX_RATE_WORD(entry.HTPhyMode) : rate_from_statistic(reply.last_rate);
-    }
-};
-
 TX_RATE_WORD last_rx_rate(const MAC_TABLE_ENTRY &entry)
 {
     TX_RATE_WORD rate = rate_word_from_bits(rx_vector_rate(entry.LastRxRateWords));
@@ -456,6 +436,19 @@ int VSMPIoctlConnStatus(VSMP_ADAPTER *pAd, char *)
 }
 
 } // namespace
+
+TX_RATE_WORD LastTxRates::query_rate(const MAC_TABLE_ENTRY &entry)
+{
+    TX_STATISTIC reply;
+    os_zero_mem(&reply, sizeof reply);
+    // For the WCID of a group entry, the firmware reports what was sent to all stations since the last request.
+    // Only update_tx_totals() may request that, since its totals would miss these frames otherwise.
+    if (entry.EntryType & ENTRY_CAT_MCAST)
+        return entry.HTPhyMode;
+    has_no_response = has_no_response || query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE,
+                                                                    entry.wcid, &reply) != STATUS_OK;
+    return has_no_response ? TX_RATE_WORD(entry.HTPhyMode) : rate_from_statistic(reply.last_rate);
+}
 
 u16 VSMPGetLastTxRate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {

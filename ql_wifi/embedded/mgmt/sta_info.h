@@ -4,6 +4,16 @@
 
 #include "ql_wifi/records/adapter.h"
 
+// Requests the last transmit rate of stations from the firmware. Each request also updates the station's transmit
+// counters (AirTxCount, AirTxFailCount), and sleeps. A request without a response takes seconds, so no more requests
+// are sent after the first one that fails.
+struct LastTxRates {
+    VSMP_ADAPTER *pAd;
+    bool has_no_response = false;
+
+    TX_RATE_WORD query_rate(const MAC_TABLE_ENTRY &);
+};
+
 // Returns the rate of the last frame that was sent to the station, in the form of rate_bits(). Requests the rate from
 // the firmware and sleeps meanwhile, so the entry may belong to another station afterwards. If the firmware doesn't
 // respond, returns the rate in HTPhyMode.

@@ -166,7 +166,9 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
         const char *what;
         bool of_stack;
         Kind much, little;
+        u32 length = 1000, sent_per_ms = ~0u; // sent_per_ms: limit of the channel
     } cases[] = {{"a download", true, file, file},
+                 {"a flood of short frames", true, file, file, 100, 5},
                  {"a film", true, multicast_stream, multicast_stream},
                  {"somebody's backup", false, file, file},
                  {"somebody's film", false, multicast_stream, multicast_stream},
@@ -179,12 +181,12 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
         ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && camera.join("ci") && tablet.join("ci"));
         laptop.takeReceivedFrames();
         const auto frame = [&](const Station &to, const Address &from, const Kind &kind) {
-            Bytes bytes = testbed.buildNumberedFrame(to.address(), from, 1000);
+            Bytes bytes = testbed.buildNumberedFrame(to.address(), from, c.length);
             std::ranges::copy(kind, &bytes[12]);
             return bytes;
         };
         testbed.pAd->PktTokenCtrl->TxTokenLowMark = testbed.freeTokens() - 300;
-        testbed.qchip.data->air_us = 1000;
+        testbed.qchip.data->air_us = 1000, testbed.qchip.data->max_frames_at_once = c.sent_per_ms;
         Frames said;
         for (u32 i = 0; i < 100; i++) {
             for (u32 n = 20; n--;)
@@ -199,7 +201,7 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
 }
 
 // The chip holds the frames for slow stations until they are sent, with and without fragmentation. Voice and EAPOL
-// frames must not wait behind these frames.
+// frames must not be dropped because of these frames. Voice is marked as urgent, or is only short.
 TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
@@ -218,15 +220,16 @@ TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
         phone.takeReceivedFrames(), tablet.takeReceivedFrames();
         testbed.pAd->PktTokenCtrl->TxTokenLowMark = testbed.freeTokens() - 1000;
         testbed.qchip.word(gates) &= ~background;
-        const auto packet = [&](const Station &to, u16 type, u8 first, u8 second) {
-            Bytes payload(700, first);
+        const auto packet = [&](const Station &to, u16 type, u8 first, u8 second, u32 length = 700) {
+            Bytes payload(length, first);
             payload[1] = second;
             return air::buildEthernetFrame(to.address(), testbed.stack("vn0").address(), type, payload);
         };
         for (u32 i = 0; i < 1500; i++)
             testbed.kernel.send("vn0", packet(testbed.station(std::to_string(i % c.guests)), 0x0800, 0x45, 0x20));
         const Frames news{packet(phone, 0x0800, 0x45, 0)},
-            own{packet(tablet, 0x0800, 0x45, 0xB8), packet(tablet, 0x888E, 2, 3)};
+            own{packet(tablet, 0x0800, 0x45, 0xB8), packet(tablet, 0x888E, 2, 3), packet(tablet, 0x0800, 0x45, 0, 200),
+                packet(tablet, 0x86DD, 0x60, 0, 220)};
         for (const Frames &frames : {news, own})
             for (const Bytes &frame : frames)
                 testbed.stack("vn0").send(frame);

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
+#include "ql_wifi/embedded/mgmt/sta_info.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -71,6 +72,11 @@ static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- "reptinfo" ----------------------------------------------------------------------------------------------------
+static bool is_associated_repeater_client(const MAC_TABLE_ENTRY &entry)
+{
+    return is_root_ap(&entry) && entry.Sst == SST_ASSOC && entry.IsReptCli;
+}
+
 static void print_repeater_client_connection(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const TX_RATE_WORD rate = entry.HTPhyMode;
@@ -97,9 +103,13 @@ static int Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)
     PRINT("HT Operating Mode : %d\n", operation ? operation->Info2 & 3 : 0);
     PRINT("\n%-19s%-4s%-4s%-4s%-4s%-8s%-7s%-7s%-7s%-7s%-10s%-6s%-6s%-6s%-6s%-7s%-7s\n", "MAC", "AID", "BSS", "PSM",
           "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle", "Rate");
-    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
-        if (is_root_ap(&entry) && entry.Sst == SST_ASSOC && entry.IsReptCli)
+    LastTxRates rates{pAd};
+    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
+        if (is_associated_repeater_client(entry))
+            rates.query_rate(entry);              // this request updates the client's transmit counters
+        if (is_associated_repeater_client(entry)) // the client may have disconnected during the request
             print_repeater_client_connection(pAd, entry);
+    }
     return TRUE;
 }
 

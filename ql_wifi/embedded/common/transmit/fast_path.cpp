@@ -211,13 +211,15 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 //   frames, such as DHCP, mDNS and IPv6 neighbour discovery, may use up to 80 tokens together with the streams, because
 //   a BSS that goes down waits until the chip has sent all of them.
 // - Frames to a station or root access point: the receiver may have half as many frames in the chip as there are tokens
-//   left. For IPv4 frames of priority 4 and above, the limit is four times as high. Otherwise a voice call would lose
-//   one frame in twenty during a download on the same phone. Group frames over a client link belong here, too, because
-//   they are sent to the root access point.
+//   left. For IPv4 frames of priority 4 and above, the limit is four times as high. Frames of at most 300 bytes may
+//   exceed the limit by 64 frames, since voice from the internet mostly has no priority. Without these exceptions, a
+//   voice call would lose frames during a download on the same phone. If short frames had no limit, a flood of them to
+//   one station would use up the tokens of the others. Group frames over a client link belong here, too, because they
+//   are sent to the root access point.
 // - ARP and EAPOL frames always get a token, and a station that is alone on the card has no limit.
 [[gnu::noinline]] static bool exceeds_receiver_token_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
-    constexpr u32 group_frames_max = 80;
+    constexpr u32 group_frames_max = 80, short_frame_max_bytes = 300, extra_short_frames = 64;
     constexpr u8 priority4 = 0x80;
     const FrameView frame = linear_data_of(pkt);
     const u16 type = frame.get_be16(12);
@@ -227,7 +229,8 @@ static bool is_multicast_stream(FrameView frame, u16 type)
         return has >= group_frames_max || is_multicast_stream(frame, type);
     const u32 left = tx_tokens_above_low_mark(pAd->PktTokenCtrl);
     const bool is_urgent = type == ETHER_IPV4 && frame.byte(15) >= priority4;
-    return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2);
+    const u32 extra = pkt->len <= short_frame_max_bytes ? extra_short_frames : 0;
+    return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2) + extra;
 }
 
 static inline bool exceeds_token_share(VSMP_ADAPTER *pAd, const CT_TOKEN_LIST &tokens, NDIS_PACKET *pkt)

@@ -410,7 +410,9 @@ TEST(RepeaterClient, ShowCommandsListClientsAndHosts)
     EXPECT_NE(std::string::npos, table("rept_table").find(name(own) + "  " + name(RootApTestbed::ROOT)));
     std::string capitals = name(own);
     std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
-    EXPECT_NE(std::string::npos, table("reptinfo").find(capitals));
+    const std::string connections = table("reptinfo");
+    EXPECT_NE(std::string::npos, connections.find(capitals));
+    EXPECT_NE(std::string::npos, connections.find(", 100%")) << "delivered frames";
     EXPECT_NE(std::string::npos, table("matinfo").find("Mac=" + name(repeater_testbed.hosts[1].address)));
     capitals = name(repeater_testbed.hosts[1].address);
     std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
