@@ -35,6 +35,7 @@ static bool is_bridged_and_authorized(const APCLI_ENTRY &link)
            link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
 }
 
+// True: this link should carry the group frames rather than the other link.
 static bool comes_before(const APCLI_ENTRY &link, const APCLI_ENTRY &other)
 {
     const bool is_first = is_5g_channel(link.wdev.channel) && is_link_steady(link),
@@ -44,11 +45,12 @@ static bool comes_before(const APCLI_ENTRY &link, const APCLI_ENTRY &other)
 
 APCLI_ENTRY &link_that_forwards_group_frames(const WDEV *link)
 {
+    if (!VsmpOSNetDevIsBridged(link->if_dev))
+        return link_entry_of_wdev(link);
     APCLI_ENTRY *first = nullptr;
-    const bool is_bridged = VsmpOSNetDevIsBridged(link->if_dev);
     for_each_card([&](VSMP_ADAPTER *card) {
         for (APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
-            if (is_bridged && is_bridged_and_authorized(entry) && are_links_to_same_network(link, &entry.wdev) &&
+            if (is_bridged_and_authorized(entry) && are_links_to_same_network(link, &entry.wdev) &&
                 (!first || comes_before(entry, *first)))
                 first = &entry;
     });
