@@ -174,11 +174,8 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     u32 BeaconTick, BeaconNow32;
     u32 LinkUpTime; // time at which the link last joined a root access point, in ticks; 0: never
     // Time for which the link must be connected before it counts as steady (is_link_steady), in ticks: 2 min. Doubles
-    // with each join less than an hour after the join before, up to an hour.
+    // each time that the link is lost, up to an hour. Returns to 2 min with a join an hour or more after the last join.
     u32 SteadyAfter;
-    // 1: the link ended because it was disabled or held (Holds), as commands and WPS do. Its next join leaves
-    // SteadyAfter unchanged.
-    u8 DownByCommand;
     UNCONFIRMED_SWITCH UnconfirmedSwitch;
     u8 ReplayCounter[8]; // replay counter of the link's reports of TKIP MIC failures
     Completion IfDownDone, LinkDownDone;

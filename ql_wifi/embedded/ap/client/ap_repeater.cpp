@@ -175,13 +175,17 @@ static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 }
 
 // Chooses the MAC address with which the client joins the root access point. False: all possible addresses are in use.
-static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
+// slot: the client's slot, which still contains the addresses of its last host and client. If the host had this slot
+// before, it keeps its address, also over another link: the router's ARP entry for the host then stays right.
+static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const REPT_CLI_ENTRY &slot,
+                                           const u8 *station, u8 (&addr)[ADDR_LEN])
 {
     os_move_mem(addr, station, ADDR_LEN);
     if (pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST)
         return !is_address_taken(pAd, addr);
     if (pAd->ApCfg.MACRepeaterOuiMode != CLIENT_ADDR_WITH_VENDOR_OUI) {
-        os_move_mem(addr, link->if_addr, OUI_LEN);
+        const bool keeps = same_address(slot.RealMac, station) && !is_address_taken(pAd, slot.FakeMac);
+        os_move_mem(addr, keeps ? slot.FakeMac : link->if_addr, OUI_LEN);
         return !is_address_taken(pAd, addr);
     }
     for (const auto &oui : VENDOR_DEFINED_OUI_ADDR) {
@@ -193,22 +197,13 @@ static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, 
 }
 
 // --- transmit path: does the link or a repeater client send the packet? --------------------------------------------
-static int request_repeater_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
-{
-    ignore_failure(HW_ADD_REPT_ENTRY(pAd, link, station)); // the host's next packet repeats the request
-    return REPT_TX_DROP;
-}
-
-static int use_link_or_request_client(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
+// True: the station gets its repeater client over the given link. CliLinkMap assigns a link to the station's BSS. If
+// another link carries the group frames of that link's network, that other link counts.
+static bool does_bss_use_link(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &station, const APCLI_ENTRY &link)
 {
     const u8 bss = station.func_tb_idx;
     const WDEV *of_bss = bss < std::size(pAd->CliLinkMap) ? pAd->CliLinkMap[bss].pCliWdev : nullptr;
-    // The link that CliLinkMap assigns to the station's BSS creates the client. That link may carry no group frames,
-    // because another link to the same network does. Then the client is created over that other link.
-    if (!of_bss || (of_bss != link && !another_link_forwards_group_frames(of_bss)))
-        return REPT_TX_LINK;
-    LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
-    return request_repeater_client(pAd, link, station.Addr);
+    return of_bss && &link_that_forwards_group_frames(of_bss) == &link;
 }
 
 // True: another card has a repeater client for this host. This card's link then sends the host's packets itself. A
@@ -244,12 +239,16 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         return REPT_TX_CLIENT;
     }
 
-    APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
+    const APCLI_ENTRY &used = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
     if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
-        pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
-        has_repeater_client_on_another_card(pAd, station) || another_link_forwards_group_frames(link))
+        pAd->MacTab.tr_entry[used.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
+        has_repeater_client_on_another_card(pAd, station))
         return REPT_TX_LINK;
-    if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
+    // The bridge may still use the link that carried the group frames before. The host's client needs the present one.
+    APCLI_ENTRY &entry = link_that_forwards_group_frames(link);
+    if (entry.pAd != pAd)
+        return REPT_TX_LINK;
+    if (pAd->ReptInsertPending[entry.ifIndex] > pAd->chipCap.max_rept_num) {
         entry.ReptInsertDrop++;
         return REPT_TX_DROP;
     }
@@ -257,30 +256,38 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     // A station whose port is closed can't have sent the packet. The packet came by cable, from a host with the same
     // address.
     if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
-        pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED)
-        return use_link_or_request_client(pAd, link, *of_bss);
-    LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1], station[2],
-        station[3], station[4], station[5], link->func_idx);
-    return request_repeater_client(pAd, link, station);
+        pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED) {
+        if (!does_bss_use_link(pAd, *of_bss, entry))
+            return REPT_TX_LINK;
+        LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", of_bss->func_tb_idx,
+            entry.ifIndex);
+    } else {
+        LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1],
+            station[2], station[3], station[4], station[5], entry.ifIndex);
+    }
+    ignore_failure(HW_ADD_REPT_ENTRY(pAd, &entry.wdev, station)); // the host's next packet repeats the request
+    return REPT_TX_DROP;
 }
 
 // --- a new client --------------------------------------------------------------------------------------------------
+// Returns the slot that the host had before if it is still free, or else the first free slot.
 static REPT_CLI_ENTRY *find_free_repeater_client_slot(VSMP_ADAPTER *pAd, const u8 *station)
 {
-    REPT_CLI_ENTRY *first = nullptr;
+    REPT_CLI_ENTRY *slot = nullptr;
     for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
         if (!client.CliInUse) {
-            first = first ? first : &client;
+            if (!slot || same_address(client.RealMac, station))
+                slot = &client;
         } else if (same_address(client.RealMac, station) || same_address(client.FakeMac, station)) {
             LOG(LOG_CLIENT, LOG_TRACE, "\n  receive mac :%pM !!!", station);
             LOG(LOG_CLIENT, LOG_TRACE, " duplicate Insert !!!");
             return nullptr;
         }
     }
-    if (!first)
+    if (!slot)
         LOG(LOG_CLIENT, LOG_ERROR, "Repeater Pool Full !!!");
-    return first;
+    return slot;
 }
 
 static void ApCliAuthTimeoutExt(void *, void *context, void *, void *)
@@ -379,7 +386,7 @@ static SlotResult allocate_repeater_client_slot(VSMP_ADAPTER *pAd, WDEV *link, c
     if (!*client)
         return SlotResult::None;
     u8 addr[ADDR_LEN];
-    if (!choose_repeater_client_address(pAd, link, station, addr))
+    if (!choose_repeater_client_address(pAd, link, **client, station, addr))
         return SlotResult::NoAddress;
     init_repeater_client_slot(pAd, *client, link, station, addr);
     return SlotResult::Taken;

@@ -33,6 +33,8 @@
 
 namespace {
 
+constexpr u32 MIN_STEADY_TICKS = 2 * 60 * OS_HZ, MAX_STEADY_TICKS = 60 * 60 * OS_HZ; // limits of SteadyAfter
+
 struct JoinContext {
     VSMP_ADAPTER *pAd;
     LinkOrClient who;
@@ -156,16 +158,6 @@ void mark_repeater_client_entry(const JoinContext &j)
     root->ReptCliIsBridge = client.bEth && os_equal_mem(client.RealMac, j.pAd->BridgeAddr, ADDR_LEN);
 }
 
-// Updates the time after which the link counts as steady. Called before LinkUpTime changes.
-void update_steady_time(APCLI_ENTRY &link, u32 now)
-{
-    constexpr u32 min_ticks = 2 * 60 * OS_HZ, max_ticks = 60 * 60 * OS_HZ;
-    if (link.DownByCommand)
-        return;
-    const bool is_rejoin = link.LinkUpTime && now - link.LinkUpTime < max_ticks;
-    link.SteadyAfter = is_rejoin ? std::min(2 * link.SteadyAfter, max_ticks) : min_ticks;
-}
-
 void record_link_up_and_port_state(const JoinContext &j)
 {
     APCLI_ENTRY &link = *j.who.link;
@@ -181,7 +173,8 @@ void record_link_up_and_port_state(const JoinContext &j)
         return;
     }
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    update_steady_time(link, now);
+    if (!link.SteadyAfter || now - link.LinkUpTime >= MAX_STEADY_TICKS) // no earlier join, or none within the last hour
+        link.SteadyAfter = MIN_STEADY_TICKS;
     link.LinkUpTime = now;
     link.ScanAgain = FALSE;
     if (open && link.ApCliAutoConnectRunning) {
@@ -455,12 +448,15 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
         return;
     const u8 cli_idx = who.client ? who.client->CliIdx : CLI_IDX_LINK;
     pAd->ApCfg.ApCliUpCount--;
+    // A command, WPS or a restart of the band disconnects a link while it may not connect. This says nothing about the
+    // link's quality, nor does a failed handshake.
+    if (!who.client && may_connect(link) && pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED)
+        link.SteadyAfter = std::min(2 * link.SteadyAfter, MAX_STEADY_TICKS);
     delete_root_ap_entry(pAd, conn);
     conn.bValid = conn.pre_entry_alloc = FALSE;
     if (who.client) {
         conn.RootWcid = 255;
     } else {
-        link.DownByCommand = !may_connect(link);
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
         apply_next_wep_keys(&wdev->SecConfig);

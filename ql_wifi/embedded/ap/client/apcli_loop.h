@@ -2,21 +2,26 @@
 //
 // A repeater often has two client links to one router, and a bridge connects the links. A broadcast that the bridge
 // sends over one link would return over the other link, and be sent again, endlessly. So of all bridged links to one
-// network, a single link sends and receives the group frames (broadcast and multicast): the link that has been up
-// longest. A link that returns after an outage therefore takes no hosts from the link that has replaced it. A link
-// outside a bridge keeps its group frames.
+// network, a single link sends and receives the group frames (broadcast and multicast). A link outside a bridge keeps
+// its group frames.
+//
+// The bridge finds other hosts by their group frames, so this link soon carries all data. A steady 5 GHz link comes
+// first (is_link_steady), then the link that has been up longest. A weak link that returns after an outage therefore
+// takes no hosts from the link that has replaced it.
 //
 // Two repeaters that join each other form a loop, too: must_disconnect_looped_link() detects it.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
+struct APCLI_ENTRY;
 struct MAC_TABLE_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// True: another link carries the group frames of this link's network. The function searches the links of all cards, so
-// check first whether the frame is a group frame.
+// Returns the link that carries the group frames of this link's network: this link itself, or another link of any card.
+// The function searches the links of all cards, so check first whether the frame is a group frame.
+APCLI_ENTRY &link_that_forwards_group_frames(const WDEV *link);
 bool another_link_forwards_group_frames(const WDEV *link);
 // True: both links have joined networks with the same SSID, or one link has received a frame that the other link has
 // sent.

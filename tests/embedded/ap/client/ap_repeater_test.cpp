@@ -30,6 +30,10 @@ struct RepeaterClientTable : testing::Test {
     {
         HcAcquireRadioForWdev(pAd, &link.wdev);
         link.DevCreated = link.bValid = TRUE;
+        for (APCLI_ENTRY &each : pAd->ApCfg.ApCliTab) {
+            each.pAd = pAd;
+            each.wdev.func_dev = &each;
+        }
         link.RootWcid = ROOT;
         const Addr own{0x0E, 0, 0, 0x44, 0x55, 0xEE};
         std::ranges::copy(own, link.wdev.if_addr);

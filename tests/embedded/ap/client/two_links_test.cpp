@@ -469,17 +469,15 @@ TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
         Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("high"));
         const Address host = phone.address(), server{2, 0x0B, 0, 0, 0, 1};
-        const auto client_over = [&](const char *device) {
-            const Address link = testbed.stack(device).address();
-            return Address{link[0], link[1], link[2], host[3], host[4], host[5]};
-        };
-        std::vector<Address> senders;
-        const auto pass = [&](RootAp &other, std::span<const u8> frame) {
+        using Senders = std::vector<std::pair<const RootAp *, Address>>;
+        Senders senders;
+        const auto pass = [&](const RootAp &radio, RootAp &other, std::span<const u8> frame) {
             if (frame[0] & 1)
-                std::copy_n(frame.begin() + 6, 6, senders.emplace_back().begin()), other.send(frame);
+                std::copy_n(frame.begin() + 6, 6, senders.emplace_back(&radio, Address{}).second.begin()),
+                    other.send(frame);
         };
-        down.wired = [&](std::span<const u8> frame) { pass(up, frame); };
-        up.wired = [&](std::span<const u8> frame) { pass(down, frame); };
+        down.wired = [&](std::span<const u8> frame) { pass(down, up, frame); };
+        up.wired = [&](std::span<const u8> frame) { pass(up, down, frame); };
         // Clients connect, the driver detects that both links lead to one network, and a new client connects.
         const auto speak = [&] {
             for (u32 i = 0; i < 5; i++, testbed.wait(1000)) {
@@ -491,16 +489,49 @@ TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
             }
             return senders;
         };
-        EXPECT_EQ(std::vector{client_over("apcli0")}, speak()) << late_us;
+        const Senders first = speak();
+        ASSERT_EQ(1u, first.size()) << late_us;
+        EXPECT_EQ(&down, first[0].first) << late_us;
+        const Address client = first[0].second; // stays the same over both links
+        EXPECT_TRUE(std::equal(host.begin() + 3, host.end(), client.begin() + 3)) << late_us;
         down.silent = true;
         down.removeAllClients();
         testbed.wait(10'000);
-        const Address client = client_over("apcli1");
-        EXPECT_EQ(std::vector{client}, speak()) << late_us;
+        EXPECT_EQ((Senders{{&up, client}}), speak()) << late_us;
         down.silent = false;
         ASSERT_TRUE(testbed.waitUntilLinksJoined());
-        EXPECT_EQ(std::vector{client}, speak()) << "the first link is back";
+        EXPECT_EQ((Senders{{&up, client}}), speak()) << "the first link is back";
     }
+}
+
+// The router's 5 GHz radio often starts after its 2.4 GHz radio, and all data once stayed on 2.4 GHz. A host now moves
+// once the 5 GHz link is steady, and keeps its address, so that the router's ARP entry stays right. After each loss,
+// the link needs twice the time to count as steady.
+TEST(RepeaterClient, HostMovesToTheSteady5GHzLink)
+{
+    BridgedLinks testbed("MACRepeaterEn=1\n");
+    RootAp &down = testbed.down, &up = testbed.up;
+    up.changeNetwork({.ssid = "down"});
+    EXPECT_EQ(0, testbed.set("apcli1", "ApCliSsid=down"));
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down));
+    const Address gateway{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1}, link = testbed.stack("apcli0").address();
+    const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
+    const auto minutesUntilHostMoves = [&] {
+        EXPECT_TRUE(waitUntilJoined(testbed, "apcli1", up));
+        u32 seconds = 0;
+        for (; seconds < 600 && !(up.client(client) && up.client(client)->talks); seconds++) {
+            // the bridge has found the gateway behind the 2.4 GHz link
+            testbed.kernel.send("apcli0", buildEthernetFrame(gateway, host, "hello"));
+            testbed.wait(1000);
+        }
+        return seconds / 60;
+    };
+    EXPECT_EQ(2u, minutesUntilHostMoves());
+    up.deauth(testbed.stack("apcli1").address());
+    EXPECT_EQ(4u, minutesUntilHostMoves());
+    EXPECT_EQ(0, testbed.set("apcli1", "ApCliEnable=0") | testbed.set("apcli1", "ApCliEnable=1"));
+    testbed.wait(100);
+    EXPECT_EQ(4u, minutesUntilHostMoves()) << "a command says nothing about the link";
 }
 
 // On 2.4 GHz, a radio also receives beacons from the next channel. The link must use the channel that the beacon
