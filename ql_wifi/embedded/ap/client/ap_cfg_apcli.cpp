@@ -59,7 +59,7 @@ static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!enable)
         restore_bss_widths(pAd, link);
     else if (has_security_changed_since_join(pAd, link))
-        disconnect_from_root_ap(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
+        const ScopedLinkDisconnect hold(pAd, link);
     return TRUE;
 }
 

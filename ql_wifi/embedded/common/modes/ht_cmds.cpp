@@ -89,8 +89,8 @@ static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wante
 // announces its channel width only when it joins.
 static void disconnect_link_of_request(VSMP_ADAPTER *pAd)
 {
-    if (const APCLI_ENTRY *link = link_of_request(pAd))
-        disconnect_from_root_ap(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
+    if (APCLI_ENTRY *link = link_of_request(pAd); link && link->bValid)
+        const ScopedLinkDisconnect hold(pAd, *link);
 }
 
 static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
