@@ -262,6 +262,9 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who || who.client || ScanRunning(pAd))
         return;
     APCLI_ENTRY &link = *who.link;
+    // A join would tune the radio back to its channel, and the coexistence scan would miss neighbouring networks.
+    if (pAd->bBssCoexScanning && !is_5g_channel(link.wdev.channel))
+        return;
     const WSC_CTRL &wsc = link.WscControl;
     if (is_wps_window_open(wsc) && wsc.WscMode == WSC_PIN_MODE &&
         wsc.WscSsid.SsidLength) { // the network may be on any channel

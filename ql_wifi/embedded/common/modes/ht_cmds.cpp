@@ -2,7 +2,7 @@
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
-#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
