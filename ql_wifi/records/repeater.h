@@ -22,6 +22,9 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     // 1: a request to remove the client is queued. The field stays 1 after the removal, until the slot gets a new
     // client.
     u8 RemovalQueued;
+    // Set when the client has ended because of its link, and not because of its host. Number of checks, one every 2 s,
+    // in which the free slot's host may still get a new client without having sent a packet.
+    u8 ReturnChecks;
     u8 FakeMac[ADDR_LEN]; // MAC address of the client as a station of the root access point
     u8 RealMac[ADDR_LEN]; // MAC address of the host
     // MAC address from the client identifier of the host's last DHCP request. The request was sent with FakeMac in its

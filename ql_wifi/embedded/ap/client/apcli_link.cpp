@@ -46,8 +46,7 @@ struct JoinContext {
 
 void detect_wired_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
-    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, who.client->RealMac);
-    who.client->bEth = !station || station->EntryType != ENTRY_TYPE_STA_CLIENT;
+    who.client->bEth = is_host_outside_card(pAd, who.client->RealMac);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ifIndex = %d, CliIdx = %d !!!\n", "ApCliLinkUp", who.link->ifIndex,
         who.client->CliIdx);
 }
