@@ -9,7 +9,6 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
-#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -174,6 +173,16 @@ static u8 root_ap_width_at_join(const JOIN_RECORD &aux)
     return announced_bw(ht, has_vht ? reinterpret_cast<const VHT_OPERATION *>(aux.VhtOp) : nullptr);
 }
 
+// Returns the width (BW_*) that the interface is configured for, also while a BSS is limited to 20 MHz for a link.
+static u8 configured_width(const WDEV &wdev)
+{
+    const u8 ht_bw = wdev.PhyMode & (WMODE_GN | WMODE_AN) ? wlan_config_get_configured_ht_bw(&wdev) : u8(HT_BW_20M),
+             vht_bw = wdev.PhyMode & WMODE_AC ? wlan_config_get_vht_bw(&wdev) : u8(VHT_BW_20_40M);
+    u8 width;
+    freq_cfg_adjust(ht_bw, vht_bw, &width);
+    return width;
+}
+
 // True: the root access point has widened its channel since the link joined, and a new association would give the link
 // more width. False also if the link did not get the whole width at its last join: some access points always grant less
 // than they announce.
@@ -183,19 +192,19 @@ static bool would_rejoin_widen_link(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, 
     const WDEV &wdev = link.wdev;
     const bool same_side =
         is_5g_channel(wdev.channel) || secondary_channel_in_beacon(list) == HcGetTunedExtCha(pAd, wdev.channel);
-    u8 configured;
-    freq_cfg_adjust(wlan_config_get_ht_bw(&wdev),
-                    wdev.PhyMode & WMODE_AC ? wlan_config_get_vht_bw(&wdev) : u8(VHT_BW_20_40M), &configured);
     const u8 now = root->MaxHTPhyMode.BW;
     return link.MlmeAux.HtCapLen && same_side && root_ap_width_at_join(link.MlmeAux) == now &&
-           std::min({width_in_beacon(list), configured, HcGetBw(pAd, &wdev)}) > now;
+           std::min({width_in_beacon(list), configured_width(wdev), HcGetBw(pAd, &wdev)}) > now;
 }
 
 // True: the wider channel needs a radar check (CAC) that the root access point's beacons would not end early
 // (ApCliCheckPeerExistence). The hosts would then be offline for one to ten minutes.
 static bool would_widening_need_full_cac(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
-    const u8 widest = max_bandwidth_on_5g(pAd);
+    u8 widest = BW_20;
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->PhyMode & WMODE_5G && HcIsRadioAcq(wdev))
+            widest = std::max(widest, configured_width(*wdev));
     return is_5g_channel(list.Channel) && pAd->CommonCfg.IEEE80211H && pAd->DfsParameter.DfsEnable &&
            (is_dfs_channel(list.Channel) || widest > BW_80) && !uses_at_least_width(list, widest);
 }

@@ -352,7 +352,8 @@ TEST(ChannelWidths, LinkScanRestoresTheBssWidth)
 }
 
 // The root access point has its secondary channel above channel 6 and below channel 9. On channel 52, the BSS would
-// need a CAC for its 80 MHz, and a root access point with 40 MHz does not shorten it. So the BSS stays at 20 MHz there.
+// need a CAC for its 80 MHz, and a root access point with 40 MHz does not shorten it. So the BSS stays at 20 MHz there,
+// even if the link itself is limited to 40 MHz.
 TEST(ChannelWidths, BssWidensWithTheRootAp)
 {
     const struct {
@@ -361,6 +362,7 @@ TEST(ChannelWidths, BssWidensWithTheRootAp)
     for (const auto &[channel, width, own] : cases) {
         SCOPED_TRACE(std::to_string(channel) + ": " + std::to_string(width));
         BssBesideLink testbed(channel);
+        ASSERT_TRUE(own || (testbed.waitUntilLinkUp(90'000) && testbed.set("apcli0", "VhtBw=0") == 0));
         ASSERT_TRUE(testbed.setRootApWidthAndJoin(0));
         testbed.link.SteadyAfter = 10 * OS_HZ;
         testbed.root.changeNetwork({.ssid = "next door", .bandwidth = width});
