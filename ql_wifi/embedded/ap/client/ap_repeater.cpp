@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_frames.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -270,24 +271,27 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
 }
 
 // --- a new client --------------------------------------------------------------------------------------------------
-// Returns the slot that the host had before if it is still free, or else the first free slot.
+// Returns the slot that the host had before if it is still free, or else the first other free slot. A slot whose last
+// host may still get its client back (return_client_to_silent_host) is only taken if no other slot is free.
 static REPT_CLI_ENTRY *find_free_repeater_client_slot(VSMP_ADAPTER *pAd, const u8 *station)
 {
-    REPT_CLI_ENTRY *slot = nullptr;
+    REPT_CLI_ENTRY *own = nullptr, *other = nullptr;
     for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
         if (!client.CliInUse) {
-            if (!slot || same_address(client.RealMac, station))
-                slot = &client;
+            if (same_address(client.RealMac, station))
+                own = &client;
+            else if (!other || (other->ReturnChecks && !client.ReturnChecks))
+                other = &client;
         } else if (same_address(client.RealMac, station) || same_address(client.FakeMac, station)) {
             LOG(LOG_CLIENT, LOG_TRACE, "\n  receive mac :%pM !!!", station);
             LOG(LOG_CLIENT, LOG_TRACE, " duplicate Insert !!!");
             return nullptr;
         }
     }
-    if (!slot)
+    if (!own && !other)
         LOG(LOG_CLIENT, LOG_ERROR, "Repeater Pool Full !!!");
-    return slot;
+    return own ? own : other;
 }
 
 static void ApCliAuthTimeoutExt(void *, void *context, void *, void *)
@@ -611,8 +615,11 @@ static void return_client_to_silent_host(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY &slot
     slot.ReturnChecks--;
     APCLI_ENTRY &link = link_that_forwards_group_frames(slot.wdev); // perhaps a link of another card
     const MAC_TABLE_ENTRY *root = root_ap_of(link.pAd, link);
-    const bool has_station_left = !slot.bEth && is_host_outside_card(pAd, slot.RealMac);
-    if (!root || link.pAd->MacTab.tr_entry[root->wcid].PortSecured != PORT_SECURED || has_station_left ||
+    // A station may roam to the root access point without a disassociation. A client with the station's own address
+    // would disconnect it there.
+    const bool may_have_roamed =
+        !slot.bEth && (repeater_clients_use_host_addresses(pAd) || is_host_outside_card(pAd, slot.RealMac));
+    if (!root || link.pAd->MacTab.tr_entry[root->wcid].PortSecured != PORT_SECURED || may_have_roamed ||
         !VSMPRepeaterVaildMacEntry(link.pAd, slot.RealMac))
         return;
     slot.ReturnChecks = 0;
