@@ -327,7 +327,8 @@ static bool init_repeater_client_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *clien
     return client->AssocTimer.Valid && client->AuthTimer.Valid;
 }
 
-bool is_host_outside_card(VSMP_ADAPTER *pAd, const u8 *host)
+// True: the host is not a station of this card. It is connected by cable, or to another card.
+static bool is_host_outside_card(VSMP_ADAPTER *pAd, const u8 *host)
 {
     const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, host);
     return !station || station->EntryType != ENTRY_TYPE_STA_CLIENT;

@@ -16,8 +16,6 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 // Returns a repeater client, or null. by_station TRUE: the client of the host with this address. by_station FALSE: the
 // client that has this address itself. take_lock FALSE: the caller has disabled bottom halves.
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);
-// True: the host is not a station of this card. It is connected by cable, or to another card.
-bool is_host_outside_card(VSMP_ADAPTER *, const u8 *host);
 // Calls VSMPLookupRepeaterCliEntry with the lock. Returns null while the repeater function is off.
 inline REPT_CLI_ENTRY *find_repeater_client(VSMP_ADAPTER *pAd, u8 by_station, const u8 *addr)
 {

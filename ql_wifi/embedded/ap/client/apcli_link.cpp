@@ -44,13 +44,6 @@ struct JoinContext {
     TR_ENTRY *tr;
 };
 
-void detect_wired_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
-{
-    who.client->bEth = is_host_outside_card(pAd, who.client->RealMac);
-    LOG(LOG_CLIENT, LOG_TRACE, "(%s) ifIndex = %d, CliIdx = %d !!!\n", "ApCliLinkUp", who.link->ifIndex,
-        who.client->CliIdx);
-}
-
 // --- security ----------------------------------------------------------------------------------------------------
 void copy_wep_keys(const JoinContext &j)
 {
@@ -406,7 +399,8 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
         return FALSE;
     }
     if (who.client)
-        detect_wired_host(pAd, who);
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) ifIndex = %d, CliIdx = %d !!!\n", __func__, who.link->ifIndex,
+            who.client->CliIdx);
     else if (pAd->ApCfg.RepeaterEnable)
         refill_repeater_ignore_table(pAd);
 
