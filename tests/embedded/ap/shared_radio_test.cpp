@@ -61,6 +61,8 @@ TEST_F(SharedRadio, RefusedModeOfOtherBandDisconnectsNobody)
     EXPECT_TRUE(phone.joined() && visitor.joined());
     testbed.close("vn0");
     EXPECT_NE(0, testbed.set("vn1", "WirelessMode=14"));
+    EXPECT_EQ(0, testbed.set("vn0", "WirelessMode=14")); // takes effect when "vn0" opens
+    EXPECT_NE(0, testbed.set("vn1", "WirelessMode=14"));
     testbed.wait(1000);
     EXPECT_TRUE(visitor.joined());
     for (const char *command :
