@@ -61,14 +61,15 @@ TEST_F(SharedRadio, RefusedModeOfOtherBandDisconnectsNobody)
     EXPECT_TRUE(phone.joined() && visitor.joined());
     testbed.close("vn0");
     EXPECT_NE(0, testbed.set("vn1", "WirelessMode=14"));
-    EXPECT_EQ(0, testbed.set("vn0", "WirelessMode=14")); // takes effect when "vn0" opens
-    EXPECT_NE(0, testbed.set("vn1", "WirelessMode=14"));
     testbed.wait(1000);
     EXPECT_TRUE(visitor.joined());
-    for (const char *command :
-         {"RadioOn=0", "WirelessMode=14", "RadioOn=1"}) // the radio is off, so nobody is connected
+    // While the radio is off, nobody is connected, and the second BSS may change its band.
+    for (const char *command : {"RadioOn=0", "WirelessMode=14", "RadioOn=1"})
         EXPECT_EQ(0, testbed.set("vn1", command)) << command;
     EXPECT_TRUE(phone.join("guests"));
+    EXPECT_NE(0, testbed.set("vn1", "WirelessMode=9")); // the closed first BSS still has this mode
+    testbed.wait(1000);
+    EXPECT_TRUE(phone.joined());
 }
 
 TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
