@@ -155,11 +155,13 @@ Rate data_frame_rate(const VSMP_ADAPTER *pAd, const TX_RATE_WORD *setting)
 {
     const TX_RATE_WORD rate = setting ? *setting : TX_RATE_WORD{};
     const u8 nss = rate.MODE == MODE_VHT ? (rate.MCS >> 4) + 1 : 1;
+    // "McastMcs" also accepts MCS 8 to 11 for CCK. These are the same rates as MCS 0 to 3.
+    const u8 mcs = rate.MODE == MODE_CCK ? rate.MCS & 3 : rate.MCS;
     // 1 Mbit/s (MCS 0) has no short preamble. The rate codes with a short preamble therefore begin at 2 Mbit/s.
     const bool short_preamble =
-        rate.MODE == MODE_CCK && rate.MCS > 0 && flags_any(&pAd->OpStatusFlags, OP_STATUS_SHORT_PREAMBLE);
+        rate.MODE == MODE_CCK && mcs > 0 && flags_any(&pAd->OpStatusFlags, OP_STATUS_SHORT_PREAMBLE);
     return {.mode = u8(rate.MODE),
-            .mcs = short_preamble ? u8(rate.MCS - 1) : u8(rate.MCS),
+            .mcs = short_preamble ? u8(mcs - 1) : mcs,
             .nsts = get_nsts_by_mcs(rate.MODE, rate.MCS, rate.STBC, nss),
             .stbc = u8(rate.STBC),
             .preamble = !short_preamble,

@@ -63,10 +63,13 @@ TEST_F(SharedRadio, RefusedModeOfOtherBandDisconnectsNobody)
     EXPECT_NE(0, testbed.set("vn1", "WirelessMode=14"));
     testbed.wait(1000);
     EXPECT_TRUE(visitor.joined());
-    for (const char *command :
-         {"RadioOn=0", "WirelessMode=14", "RadioOn=1"}) // the radio is off, so nobody is connected
+    // While the radio is off, nobody is connected, and the second BSS may change its band.
+    for (const char *command : {"RadioOn=0", "WirelessMode=14", "RadioOn=1"})
         EXPECT_EQ(0, testbed.set("vn1", command)) << command;
     EXPECT_TRUE(phone.join("guests"));
+    EXPECT_NE(0, testbed.set("vn1", "WirelessMode=9")); // the closed first BSS still has this mode
+    testbed.wait(1000);
+    EXPECT_TRUE(phone.joined());
 }
 
 TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)

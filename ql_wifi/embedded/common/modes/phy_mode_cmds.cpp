@@ -81,9 +81,7 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         APStartUpByRf(pAd, both);
         if (links_move)
             update_phy_modes_of_links(pAd);
-        // A card with one radio stays on the band of the main BSS. Another BSS then has started with a mode of this
-        // band.
-        return are_bsses_accepted_by_fw(pAd, both) && shares_band(wdev->PhyMode, mode);
+        return are_bsses_accepted_by_fw(pAd, both);
     }
     wdev->PhyMode = mode; // takes effect when the BSS starts
     const std::span<MBSS_ENTRY> all = bss_list(pAd);
@@ -113,7 +111,9 @@ static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
     }
     u8 mode = cfgmode_2_wmode(u8(os_str_tol(value, nullptr, 10)));
     wmode_valid_and_correct(pAd, &mode);
-    if (follows_band_of_main_bss(pAd, *bss) && !shares_band(pAd->ApCfg.MBSSID[0].wdev.PhyMode, mode))
+    // A BSS that is up keeps its band. The main BSS may be closed, and already have a mode of the other band.
+    const WDEV &on_band = is_bss_up(*bss) ? bss->wdev : pAd->ApCfg.MBSSID[0].wdev;
+    if (follows_band_of_main_bss(pAd, *bss) && !shares_band(on_band.PhyMode, mode))
         return FALSE;
     for (MBSS_ENTRY &other : bss_list(pAd))
         if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))

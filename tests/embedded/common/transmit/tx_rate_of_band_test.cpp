@@ -64,7 +64,7 @@ TEST(TxRateOfBand, ArpUsesNoCckOn5GHzAfterTheOtherBandSwitches)
 TEST(TxRateOfBand, BroadcastUsesEachCckRateWithShortAndLongPreamble)
 {
     for (const auto &[preamble, codes] :
-         {std::pair{"TxPreamble=0\n", std::vector<u32>{0, 1, 2, 3}}, {"TxPreamble=1\n", {0, 5, 6, 7}}}) {
+         {std::pair{"TxPreamble=0\n", std::vector<u32>{0, 1, 2, 3, 3}}, {"TxPreamble=1\n", {0, 5, 6, 7, 7}}}) {
         Testbed testbed(std::string("SSID=ci\nWirelessMode=9\nChannel=6\nFragThreshold=600\n") + preamble);
         ASSERT_EQ(0, testbed.open("vn0"));
         ASSERT_TRUE(testbed.station("phone").join("ci"));
@@ -74,7 +74,7 @@ TEST(TxRateOfBand, BroadcastUsesEachCckRateWithShortAndLongPreamble)
             if (frame.size() > 1400)
                 sent_codes.push_back(sent.rate >> 16 & 0xFFF);
         };
-        for (const char *rate : {"McastMcs=0", "McastMcs=1", "McastMcs=2", "McastMcs=3"}) {
+        for (const char *rate : {"McastMcs=0", "McastMcs=1", "McastMcs=2", "McastMcs=3", "McastMcs=11"}) {
             ASSERT_EQ(0, testbed.set("vn0", rate));
             testbed.stack("vn0").send(air::BROADCAST_ADDRESS, std::string(1400, 'x'));
             testbed.wait(100);
