@@ -792,7 +792,8 @@ struct DataPath::Impl {
             chip.sendToHost(Up::Rx0, buffer, false);
         }
 
-        // The host can also request a report with the receive vector of each frame. Two words precede the vector.
+        // The host can also request a report with the receive vector of each frame. In the report's entry, two words
+        // precede the vector.
         const u32 wanted = 0x191u << 16 * radio.band;
         if ((chip.peek(0x20C70) & wanted) != wanted && !test(radio.band).vectors)
             return;

@@ -32,7 +32,7 @@ static void for_each_power_limit_row(const char *name, ListLink *list, u8 channe
 }
 
 using SKU_LIMITS = SINGLE_SKU_CH_POWER::Limits;
-enum : u8 { // offset in SKU_LIMITS of the first limit of each group of rates
+enum : u8 { // offset in SKU_LIMITS of the first limit of each group of rates that kLimitOfRate uses
     CCK = offsetof(SKU_LIMITS, CCK),
     OFDM = offsetof(SKU_LIMITS, OFDM),
     VHT20 = offsetof(SKU_LIMITS, VHT20),

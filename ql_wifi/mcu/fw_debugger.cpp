@@ -36,7 +36,7 @@ static constexpr u32 PROBE_ARG_0 = 0x8206C06C, PROBE_ARG_1 = 0x8206C070;
 static constexpr u32 STATUS_DONE_COUNT = 0xF, STATUS_EXCEPTION = 1 << 8, STATUS_ASSERT = 1 << 10;
 static constexpr u32 DONE_CHECKS = 100, DONE_CHECK_MS = 10;
 
-enum : u32 { // commands of the probe that this file uses by name
+enum : u32 { // some commands of the N9's debug probe; di_cmds lists all of them
     DI_READ_BYTE = 0x1001,
     DI_READ_WORD = 0x1003,
     DI_ENABLE = 0x1101,
@@ -117,8 +117,8 @@ static u32 n9_register_number(const char *name)
 static struct {
     u32 cmd_done_cnt; // number of commands that the probe has completed, modulo 16
     u32 di_cmd_num; // number of rows of di_cmds that may be sent; 0 until n9_dump() has read cmd_done_cnt from the chip
-    // True: the probe did not answer, and gets no more commands until the next n9_dump() or
-    // intern_debug_probe_cmd_call().
+    // True: the probe did not answer. debug_probe_cmd() sends no more commands until the next n9_dump() or
+    // intern_debug_probe_cmd_call(). fdb_enable() sends its commands in any case.
     bool silent;
 } fdb;
 

@@ -75,7 +75,7 @@ struct COMMON_CONFIG {
     u8 CalCacheApply;
     u8 TxPowerSKUEn[HDEV_BAND_NUM], TxPowerPercentEn[HDEV_BAND_NUM];
 
-    u8 DisableOLBC; // 1: neighbouring 802.11b networks never make our BSSs use ERP protection
+    u8 DisableOLBC; // 1: neighbouring networks with 802.11b devices never make our BSSs use ERP protection
     u8 bEnableTxBurst, RaBurstMode;
     u8 AckPolicy[WMM_QUE_NUM];
     u32 ETxBfTimeout, ITxBfTimeout;

@@ -154,7 +154,7 @@ struct HostInterface {
 
     u32 int_enable_reg;   // interrupt sources that the driver uses; 0 during a reset of the DMA engine
     u32 int_disable_mask; // interrupt sources that are masked at present, most of them until their bottom half has run
-    u32 int_pending;      // interrupt sources that have fired since their bottom half last began its work
+    u32 int_pending;      // ring sources and INT_MAC_3 that have fired since their bottom half last began its work
     u32 ser_int_status;   // cause of the last error-recovery interrupt; 0 after ser_tasklet has read the cause
     SpinLock ser_status_lock; // disables interrupts: the interrupt handler writes ser_int_status
 

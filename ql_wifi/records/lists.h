@@ -31,7 +31,6 @@ inline void list_del(ListLink *item)
     item->next = item->prev = nullptr;
 }
 
-// list_entry<&CMD_MSG::list>(link) returns the record that contains the link.
 template <class Record, class Link>
 Record *list_record_of(Link *link, Link Record::*member)
 {
@@ -39,6 +38,7 @@ Record *list_record_of(Link *link, Link Record::*member)
     const uptr offset = reinterpret_cast<uptr>(&(reinterpret_cast<Record *>(somewhere)->*member)) - somewhere;
     return reinterpret_cast<Record *>(reinterpret_cast<u8 *>(link) - offset);
 }
+// list_entry<&CMD_MSG::list>(link) returns the record that contains the link.
 template <auto Member>
 auto *list_entry(ListLink *link)
 {

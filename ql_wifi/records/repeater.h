@@ -1,5 +1,5 @@
 // Repeater clients. A repeater client represents one host behind the card: it joins the root access point as a further
-// station with its own MAC address.
+// station. The client uses the host's own MAC address, or an address derived from it (MACRepeaterOuiMode).
 #pragma once
 
 #include "ql_wifi/records/apcli.h"

@@ -247,7 +247,8 @@ struct WSC_CTRL {
     VSMP_TIMER WscPBCTimer;
     u8 WscScanTimerRunning, WscProfileRetryTimerRunning;
     VSMP_TIMER WscScanTimer, WscProfileRetryTimer;
-    WSC_PEER_LIST WscPeerList; // stations that have requested WPS from this BSS
+    // Stations that have requested WPS from this BSS, and the station that an external registrar waits for.
+    WSC_PEER_LIST WscPeerList;
     u8 M2DTimerRunning;
     s32 M2DAckBalance;
     VSMP_TIMER M2DTimer;

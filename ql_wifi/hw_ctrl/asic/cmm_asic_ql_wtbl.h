@@ -26,7 +26,9 @@ void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *, u8 wcid, const TX_CAP_INFO *,
 // Reads four words with the TX counters of a station, and clears these counters. Returns 0 if the WCID has no entry.
 int WtblTxRateCounterGet(VSMP_ADAPTER *, u8 wcid, u32 words[4]);
 void QlAsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *); // leaves the result unchanged if the WCID is unknown
-void QlRssiGet(VSMP_ADAPTER *, u8 wcid, s8 rssi[4]);            // unit: dBm; -127: nothing received, or no such entry
+// Reads the signal strength of a station at each receive path, in dBm. -110: nothing was received. -127: the WCID has
+// no entry, or the entry's value is invalid.
+void QlRssiGet(VSMP_ADAPTER *, u8 wcid, s8 rssi[4]);
 void QlAsicRcpiReset(VSMP_ADAPTER *, u8 wcid);
 u16 QlAsicGetTidSnByDriver(VSMP_ADAPTER *, u8 wcid, u8 tid);
 void QlAsicGetTxTscByDriver(VSMP_ADAPTER *, WDEV *, u8 tsc[6]); // reads the packet number of the interface's group key

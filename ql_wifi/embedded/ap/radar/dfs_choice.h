@@ -23,9 +23,10 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 excl
 // True: the profile excludes the channel from automatic selection.
 bool is_on_channel_skip_list(const VSMP_ADAPTER *, u8 channel);
 u8 max_bandwidth_on_5g(VSMP_ADAPTER *); // returns BW_*: the largest width that an interface on 5 GHz is configured for
-// Returns the centre channel for a width from BW_20 to BW_80. 0: the channel can't have this width.
+// Both functions return the centre channel for BW_20, BW_40 or BW_80. They return 0 if the channel can't have this
+// width, for every other width, and on 2.4 GHz for BW_40 and BW_80. DfsGetCentCh also logs the result.
 u8 DfsGetCentCh(VSMP_ADAPTER *, u8 channel, u8 bw);
-u8 centre_channel_of(const VSMP_ADAPTER *, u8 channel, u8 bw); // like DfsGetCentCh, without its log lines
+u8 centre_channel_of(const VSMP_ADAPTER *, u8 channel, u8 bw);
 
 // On 5 GHz, the channels of each 40 MHz pair are fixed: 36 and 40, 44 and 48, ... 149 and 153.
 constexpr bool is_lower_40mhz_channel(u8 channel) { return channel & 4; }

@@ -104,7 +104,8 @@ void WscBuildBeaconIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selec
 
 void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selected)
 {
-    // methods_without_pbc: all config methods except push buttons. first_methods: the config methods of WPS version 1.
+    // methods_without_pbc: all config methods except push buttons. first_methods: the config methods of WPS version 1,
+    // without the keypad.
     constexpr u16 methods_without_pbc = 0xF97F, first_methods = 0x00FF;
     WSC_CTRL &wsc = bss.WscControl;
     const WSC_DEV_INFO &own = wsc.RegData.SelfInfo;

@@ -23,7 +23,8 @@
 
 namespace {
 
-// All channels of region 7. The skip list leaves two 80 MHz channels to select from: 52 to 64, and 100 to 112.
+// Of the 80 MHz channels in region 7, the skip list and the rules of the FCC leave two to select from: 52 to 64, and
+// 100 to 112.
 const std::string k5G = "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\n"
                         "CountryRegionABand=7\nAutoChannelSkipList=36;40;44;48;149;153;157;161;144\n";
 
