@@ -128,7 +128,8 @@ Block Rom::finishPatch()
     return status(0);
 }
 
-// Starts a processor. Option 1 starts the N9, which has two sections. Option 4 starts the CR4, which has one section.
+// Starts a processor. Option 1 starts the N9, whose firmware consists of two downloaded sections. Option 4 starts the
+// CR4, whose firmware is a single section.
 Block Rom::startProcessor(const Command &command)
 {
     const u32 option = command.word(0), address = command.word(4);

@@ -20,8 +20,8 @@ extern const Part memory_part; // memory.cpp, packet.cpp: memory blocks, fragmen
 extern const Part pci_part;    // pci.cpp: enabled cards, register windows, coherent blocks, mappings
 extern const Part netdev_part; // netdev.cpp: network devices, module references
 extern const Part file_part;   // file.cpp: open files, firmware images
-extern const Part log_part;    // log.cpp: has no objects to count
-extern const Part user_part;   // user.cpp: has no objects to count
+extern const Part log_part;    // log.cpp: has no objects that a module must free
+extern const Part user_part;   // user.cpp: has no objects that a module must free
 
 // sched: called before a memory block, a coherent block or the private data of a network device is freed. Panics if the
 // memory still contains a pending timer, a queued tasklet, a held lock, or an object that a thread waits for.

@@ -18,7 +18,8 @@ u8 CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member
 // Sets or removes the limits for the number of packets in each queue. type: 0 removes the limits, 1 sets the limits in
 // PbcUpBound. For any other type, returns 0 and sends nothing.
 [[nodiscard]] int QlCmdPktBudgetCtrl(VSMP_ADAPTER *, u8 bss_idx, u16 wcid, u8 type);
-[[nodiscard]] int QlCmdSetBWFEnable(VSMP_ADAPTER *, u8 enable); // switches bandwidth fairness on both processors
+// Switches bandwidth fairness on or off. Both processors of the chip, N9 and CR4, get the command.
+[[nodiscard]] int QlCmdSetBWFEnable(VSMP_ADAPTER *, u8 enable);
 
 // --- queries, settings and debugging ----------------------------------------------------------------------------
 [[nodiscard]] int QlCmdCr4Query(VSMP_ADAPTER *, u32 option, u32 arg1, u32 arg2);

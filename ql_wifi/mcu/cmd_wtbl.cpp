@@ -94,7 +94,7 @@ void log_wtbl_set_element(const char *name, u16 tag, const u8 *element)
 
 void log_wtbl_element(const char *name, u8 operation, std::span<const u8> element)
 {
-    u8 shown[sizeof(WtblSecurityKey)] = {}; // zeros follow a short element
+    u8 shown[sizeof(WtblSecurityKey)] = {}; // a shorter element is padded with zeros
     os_move_mem(shown, element.data(), u32(std::min(element.size(), sizeof shown)));
     const u16 tag = reinterpret_cast<const TLV_HEADER *>(shown)->tag;
     LOG(LOG_FW, LOG_INFO, "%s, TLV(%d, %d)", name, tag, element.size());

@@ -90,6 +90,8 @@ struct AP_CFG {
     u8 MbssIfInitDone, MbssNumOf5GProfile;
     u32 NoForwardingBTNBSSID; // 1: stations of different BSSs can't reach each other
     u32 AutoChannelMask;      // bit n: the channel of BSS n is still to be selected automatically
+    // When the card starts, 1 means that the profile requests automatic channel selection. During a scan, 1 means that
+    // the band's channel is selected from the results of this scan.
     u8 AutoChannelAtBootup;
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
@@ -114,6 +116,8 @@ struct AP_CFG {
     u64 MicFailTime, PrevMicFailTime;
 
     u8 DtimCount, DtimPeriod;
+    // Seconds of inactivity after which a station is removed. Each station copies this value when it joins, so the
+    // command "IdleTimeout=" does not change the timeout of stations that are already associated.
     u32 StaIdleTimeout;
     u16 EntryLifeCheck;
     u16 PsQueueLifeTime; // packets for a sleeping station are dropped after this many seconds

@@ -104,7 +104,7 @@ struct ATE_BAND_INFO {
     // TxCount: number of test frames to send. TxedCount: number of frames queued so far. TxDoneCount: number of frames
     // that the chip has returned after sending.
     u32 TxCount, TxedCount, TxDoneCount;
-    u8 TxPending; // 1: some test frames are not queued yet, or an MPS sequence runs
+    u8 TxPending; // 1: some test frames are not queued yet, or a multi-packet sequence (MPS_CB) is running
     u32 FreqOffset, IPG, ThermalValue, DutyCycle;
 
     // Test frames with a given duration. From PktTxTime, the driver computes the other fields of this group.

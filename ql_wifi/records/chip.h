@@ -390,7 +390,8 @@ struct STA_REC_HISTORY {
 };
 
 struct ChipTables {
-    // Identification words. The low byte of MACVersion is the silicon revision, see CHIP_REV_E3.
+    // Identification words of the chip. The low bytes of MACVersion and FwVersion contain the silicon revision (see
+    // CHIP_REV_E3). FwVersion selects the firmware that the driver loads, and is not the version of this firmware.
     u32 ChipID, MACVersion, HwRevision, FwVersion;
     CHIP_CAP chipCap;
     CHIP_OPS chipOps;

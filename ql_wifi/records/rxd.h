@@ -94,8 +94,8 @@ inline const RXD_VECTOR *rxd_vector(const RMAC_RXD *rxd, u32 group_valid)
     return reinterpret_cast<const RXD_VECTOR *>(reinterpret_cast<const u8 *>(rxd) + rxd_len(group_valid)) - 1;
 }
 
-// Entry of an RX vector report. Its first two words are only in reports. Then follow the words of an RXD_VECTOR, and
-// three further words.
+// Entry of an RX vector report. Words 2 to 7 are the receive vector, as in RXD_VECTOR. Words 0, 1 and 8 to 10 exist
+// only in these reports.
 struct RXV_ENTRY {
     le32 word[11];
 };

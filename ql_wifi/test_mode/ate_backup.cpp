@@ -79,7 +79,8 @@ constexpr u8 NOT_PER_BAND = 0xFF;
 struct FUNCTION_ROW {
     u8 function;
     u8 band_param; // index of the command's parameter that contains the band, or NOT_PER_BAND
-    // First parameter of the test command outside a test. Not used if the row has a function "restore".
+    // Value of the setting while no test runs. To restore the setting, the test command is sent with this value as its
+    // first parameter. Not used if the row has a function "restore".
     u8 default_value;
     // Restores the setting. Null: the test command with default_value restores it.
     int (*restore)(VSMP_ADAPTER *, u8 band) = nullptr;

@@ -74,8 +74,9 @@ class WpsFuzzTestbed : public FuzzTestbed {
         air::add(packet, data);
         sendMessage(new_sta, packet);
     }
-    // Sends a message of the exchange with correct keys and authenticator. The step's content becomes the encrypted
-    // settings, or without flag 1, unencrypted attributes.
+    // Sends a WPS message with the correct keys and authenticator of the running exchange. If bit 0 of step.flags is
+    // set, `content` becomes the encrypted settings of the message. Otherwise, `content` is sent as unencrypted
+    // attributes.
     void sendEncryptedSettings(const FuzzStep &step, std::span<const u8> content)
     {
         const WSC_REG_DATA &data = wsc.RegData;

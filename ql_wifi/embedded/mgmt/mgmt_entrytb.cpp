@@ -220,7 +220,7 @@ static void init_and_count_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *ent
     entry->ConnectionType = CONN_TYPE_INFRA_STA;
     entry->pMbss = bss;
     os_move_mem(entry->bssid, bss->wdev.bssid, ADDR_LEN);
-    entry->StaIdleTimeout = pAd->ApCfg.StaIdleTimeout;
+    entry->StaIdleTimeout = pAd->ApCfg.StaIdleTimeout; // the command "IdleTimeout=" does not change this copy
     if (of_bss.AuthMode & AKM_OPEN && of_bss.PairwiseCipher & CIPHER_WEP) {
         copy_auth_mode_and_ciphers(&sec, of_bss);
         sec.DefaultKeyId = of_bss.DefaultKeyId;

@@ -202,6 +202,7 @@ void print_rate_and_failure_columns(const MAC_TABLE_ENTRY &entry, TX_RATE_WORD t
         PRINT("%-12s%-9s%-12s%-9d%-10d", get_phymode_str(own.MODE), get_bw_str(own.BW), mcs_text(own).text, own.ShortGI,
               own.STBC);
     }
+    // column "Idle": seconds until the station is removed, if it stays inactive
     PRINT("%-7d", s32(entry.StaIdleTimeout - entry.IdleSeconds));
     PRINT("%-10s", SHORT_TEXT("%d/%d", tx_rate, rx_rate).text);
     PRINT("%-10d, %d, %d%%\n", entry.AirTxFailCount, entry.AirTxCount, tx_success_percent(entry));

@@ -7,12 +7,12 @@
 
 namespace {
 
-enum SOURCE : u8 {
+enum SOURCE : u8 { // where a word of the report comes from; "number" is REPORT_WORD::number
     NOTHING,
     COUNTER,        // counter of the chip: QlAsicGetRxStat(number)
     COUNTER_BAND1,  // counter of the chip, or 0 without a second band
-    MEASURED,       // word "number" of ATE_RX_STATISTIC
-    MEASURED_BAND1, // word "number" of ATE_RX_STATISTIC, or 0 without a second band
+    MEASURED,       // the 32-bit word at index "number" of ATE_RX_STATISTIC
+    MEASURED_BAND1, // like MEASURED, or 0 without a second band
     IN_BAND,
     WIDE_BAND, // IN_BAND and WIDE_BAND: in-band and wide-band RSSI of path "number"
 };

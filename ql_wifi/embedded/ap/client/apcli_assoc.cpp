@@ -125,7 +125,9 @@ void add_ht_and_vht_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, ClientF
         ql_WrapSetETxBFCap(pAd, wdev, condition, &cap.TxBFCap);
     frame.add_element(IE_HT_CAP, &cap, sizeof cap);
 
-    BhOff guard; // no beacon may be built with the client's value
+    // build_vht_ies() reads the beamforming role from ETxBfEnCond, so this field contains the role of this request for
+    // a moment. Bottom halves are disabled meanwhile, because they build beacons, which need the card's own role.
+    BhOff guard;
     const u32 of_card = pAd->CommonCfg.ETxBfEnCond;
     pAd->CommonCfg.ETxBfEnCond = condition;
     frame.advance_length(build_vht_ies({pAd, wdev, FrameKind::AssocReq, wdev->channel, nullptr}, frame.room()));

@@ -40,8 +40,10 @@ bool another_link_reaches_wanted_network(const WDEV *link);
 void note_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 
-// True: the card of the access point "bssid" has a client link that is a station of ours. A station without WPA counts
-// only if "link" has no WPA either, since the station's address may be forged.
+// True: the access point "bssid" is a repeater, and one of its client links is a station of our BSSs. If "link" joined
+// this access point, frames would loop. The station is recognized by its MAC address, which any device can forge in a
+// BSS without WPA. So if "link" uses WPA, only stations with WPA count: a forged address can't keep the link from
+// joining.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // True: a client link of the root access point's card is a station of ours, so frames would loop, and this link is the
 // one that has to disconnect.

@@ -107,7 +107,8 @@ int ShowBcnProc(VSMP_ADAPTER *pAd, char *arg)
 int ShowCnInfoProc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 control = 0x1066C, running = 0xD0;
-    if (!capable_net_admin()) // the command may end a collection of condition numbers
+    // Only for administrators, because the command ends a running measurement of the channel condition.
+    if (!capable_net_admin())
         return FALSE;
     if (pAd->ConditionNumberCount != CONDITION_NUMBER_NUM && (reg_read(pAd, control) & 0xF0) == running)
         set_channel_condition_reports_enabled(pAd, false);

@@ -1,4 +1,5 @@
-// Computes the UDP checksum for IPv4, and the sum of 16-bit words for the checksums of UDP and ICMPv6.
+// Computes the complete UDP checksum of IPv4 frames. For ICMPv6, computes only the sum of 16-bit words, from which the
+// caller forms the checksum.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

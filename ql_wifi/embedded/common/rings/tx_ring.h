@@ -40,7 +40,7 @@ constexpr u16 TX_SLOT_NONE = 0xFFFF;
 u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *, TX_BLK *, u8 bIsLast, u16 *free_num);
 u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *, TX_BLK *, u8 frame_num, u16 *free_num); // one frame of an aggregate
 u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *, TX_BLK *, u8 frag_num, u16 *free_num);
-// Writes the total length of an aggregate into its first slot. The transmit path does not call this function, either.
+// Writes the total length of an aggregate into its first slot. The transmit path does not call this function.
 void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *, TX_BLK *, u16 total_len, u16 first_slot);
 
 // --- reclaim -------------------------------------------------------------------------------------------------

@@ -669,8 +669,10 @@ TEST(RadarDetectors, CoverAutomaticallyChosenSecondSegment)
     EXPECT_EQ(0, testbed.set("vn0", "AutoChannelSel=3"));
     testbed.waitSeconds(15);
     ASSERT_EQ(36, testbed.channel());
+    // This command rebuilds the beacons. The air watcher reports them if they announce the second segment that was
+    // selected together with channel 132, because the radio doesn't use that segment.
     EXPECT_EQ(0, testbed.set("vn0", "DtimPeriod=2"));
-    testbed.waitSeconds(1); // the beacons must still contain the old second segment, which the air watcher checks
+    testbed.waitSeconds(1);
     EXPECT_EQ(0, testbed.set("vn0", "HtExtcha=1"));
     testbed.waitSeconds(75);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
