@@ -67,8 +67,12 @@ TEST_F(FwEvents, EventsTakeEffectWhenAllocationFails)
     report(EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, {3, 1});
     EXPECT_EQ(1, pAd->MacTab.Content[3].Support256QamOn24G);
 
-    board.kernel.faults.allocation = 3; // the command's own allocations succeed, and only those for its reply fail
+    // The command's own allocations succeed, and those for its reply fail.
+    board.kernel.faults = {.consecutive_failures = 100};
+    firmware.watcher = [this](const chip::Command &) { board.kernel.faults.allocation = 1; };
     EXPECT_EQ(0, board.read().status);
+    EXPECT_GT(100u, board.kernel.faults.consecutive_failures);
+    firmware.watcher = nullptr;
 }
 
 // Events contain indices of the driver's tables, which must be checked before use.

@@ -70,15 +70,24 @@ TEST_F(AteTx, FramesCarryConfiguredAddressesAndPayload)
                                0x10, 0x11, 0x12, 0x10, 0x11, 0x12, 0x10, 0x11, 0x12, 0x10};
     ASSERT_EQ(1u, sendTestFramesOnBand(0).size());
     EXPECT_EQ((air::Bytes{std::begin(expected), std::end(expected)}), sent[0].bytes);
+}
 
-    // With beamforming, the receiver is a peer. There are only four, so WCID 7 selects the first one.
+// With beamforming, the receiver is a peer. There are only four, so WCID 7 selects the first one.
+TEST_F(AteTx, BeamformedFramesGoToSelectedPeer)
+{
+    ATE_BAND_INFO &info = band();
+    info.TxCount = 1, info.TxLength = 34;
     info.ETxBf = 1;
     pAd->ATECtrl.Wcid = 7;
     pAd->ATECtrl.Peer[1].Addr[5] = 0x77;
     ASSERT_EQ(1u, sendTestFramesOnBand(0).size());
     EXPECT_EQ(0x77, sent[0].bytes[9]);
     EXPECT_EQ(1, pAd->ATECtrl.Wcid);
+}
 
+TEST_F(AteTx, InvalidLengthDoesNotStartTx)
+{
+    ATE_BAND_INFO &info = band();
     info.TxLength = 10; // too short for a header
     EXPECT_NE(0, QL_ATEStartTx(pAd, 0));
     info.TxLength = ATE_TEST_BUF_LEN;

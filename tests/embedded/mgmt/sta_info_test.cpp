@@ -56,10 +56,18 @@ TEST_F(StationInfo, StainfoShowsRatesOfBothDirections)
     EXPECT_EQ(0, clearLogAndShow("stainfo"));
     EXPECT_TRUE(logged("/OFDM")) << "received";
     EXPECT_TRUE(logged("/24 ")) << "Mbit/s";
+}
+
+TEST_F(StationInfo, StainfoCountsEntriesOfRequestedType)
+{
+    EXPECT_EQ(0, clearLogAndShow("stainfo"));
     EXPECT_TRUE(logged("sta_cnt=1"));
     EXPECT_EQ(0, clearLogAndShow("stainfo=ap"));
     EXPECT_TRUE(logged("sta_cnt=0"));
+}
 
+TEST_F(StationInfo, PeerinfoNeedsOneMacAddress)
+{
     EXPECT_EQ(0, clearLogAndShow("peerinfo=" + phoneAddressText()));
     EXPECT_NE(0, clearLogAndShow("peerinfo=" + phoneAddressText() + ":00"));
     EXPECT_NE(0, clearLogAndShow("peerinfo"));

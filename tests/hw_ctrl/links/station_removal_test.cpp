@@ -458,12 +458,16 @@ TEST(StationRemoval, CloseOrCardRemovalEndsPendingRemovals)
         testbed.phone.leaveSilently();
         ASSERT_TRUE(testbed.disconnectStation(testbed.phone));
         testbed.wait(200);
-        if (vanishes)
+        if (vanishes) {
             testbed.chip().vanish();
+            testbed.wait(5000); // the driver notices the card's removal when a command times out, after 3 s
+        }
         testbed.close("vn1");
-        testbed.close("vn0");
-        if (vanishes)
+        const u64 took = testbed.measureCloseMs("vn0");
+        if (vanishes) {
+            EXPECT_GT(500u, took);
             continue;
+        }
         ASSERT_EQ(0, testbed.open("vn0"));
         EXPECT_TRUE(testbed.join(testbed.phone));
         EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum);

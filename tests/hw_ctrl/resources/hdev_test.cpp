@@ -16,6 +16,13 @@ struct Hdev : testing::Test {
         for (u32 slot : slots)
             EXPECT_EQ(0, HcAcquireRadioForWdev(pAd, radio.wdev(slot)));
     }
+    // Acquires the radio for the BSSs 0 and 1. Stations then get WCID 1 to 124, and group keys WCID 125 to 127.
+    void prepareWcids()
+    {
+        acquireRadios({0, 1});
+        pAd->ApCfg.BssidNum = 1;
+        HcSetMaxStaNum(pAd);
+    }
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     HDEV_CFG &cfg = *pAd->pHdevCfg;
@@ -151,9 +158,7 @@ TEST_F(Hdev, OneWmmSetIsReservedForTheOtherBand)
 
 TEST_F(Hdev, WcidIsFreeAfterDriverAndChipReleasedIt)
 {
-    acquireRadios({0, 1});
-    pAd->ApCfg.BssidNum = 1;
-    HcSetMaxStaNum(pAd);
+    prepareWcids();
     EXPECT_EQ(125, HcGetMaxStaNum(pAd));
     WDEV *wdev = radio.wdev(0);
     const auto state = [&](u32 wcid) { return int(cfg.WcidCtrl.Entry[wcid].State); };
@@ -179,9 +184,13 @@ TEST_F(Hdev, WcidIsFreeAfterDriverAndChipReleasedIt)
     for (u32 wcid = 1; wcid < 125; wcid++)
         EXPECT_EQ(wcid, HcAcquireUcastWcid(pAd, wdev));
     EXPECT_EQ(255, HcAcquireUcastWcid(pAd, wdev));
+}
 
-    // If no WCID for group keys is free, the call waits until the chip releases one: here that of a BSS that is
-    // closing.
+// If no WCID for group keys is free, the call waits until the chip releases one: here that of a BSS that is closing.
+TEST_F(Hdev, GroupKeyWaitsUntilChipReleasesAWcid)
+{
+    prepareWcids();
+    WDEV *wdev = radio.wdev(0);
     ignore_failure(WifiSysOpen(pAd, radio.wdev(1)));
     WifiSysApLinkUp(pAd, radio.wdev(1));
     radio.runAndTakeRecordLog();

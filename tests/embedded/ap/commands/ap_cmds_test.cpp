@@ -193,7 +193,8 @@ TEST_F(ApCommands, AclAndDisconnectCommandsRemoveStations)
     wait(100);
     EXPECT_EQ((std::pair{true, false}), (std::pair{phone.joined(), tablet.joined()}));
     for (const char *how : {"DisConnectAllSta=1", "DisConnectAllSta=2"}) {
-        ASSERT_TRUE(tablet.joined() || tablet.join("ci"));
+        for (Station *sta : {&phone, &tablet})
+            ASSERT_TRUE(sta->joined() || sta->join("ci"));
         EXPECT_EQ(0, set("vn0", how));
         wait(100);
         EXPECT_FALSE(phone.joined() || tablet.joined()) << how;

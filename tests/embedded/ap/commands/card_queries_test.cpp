@@ -18,10 +18,9 @@ TEST(CardQueries, FrequencyListAndMaxRateAreReturned)
     u32 khz[MAX_CHANNEL_ENTRIES] = {};
     EXPECT_EQ(0, VSMP_COM_IoctlHandle(card.pAd, nullptr, CMD_VSPRIV_IOCTL_FREQ_LIST_GET, 0, khz, 0));
     EXPECT_EQ((std::pair{2'412'000u, 2'462'000u}), (std::pair{khz[0], khz[10]}));
-    EXPECT_EQ(0, VSMP_COM_IoctlHandle(card.pAd, nullptr, CMD_VSPRIV_IOCTL_BEACON_UPDATE, 0, nullptr, 0));
     MAX_RATE_REQ highest{};
     EXPECT_EQ(0, VSMP_AP_IoctlHandle(card.pAd, nullptr, CMD_VSPRIV_IOCTL_MAX_RATE_GET, 0, &highest, 0));
-    EXPECT_NE(0u, highest.rate);
+    EXPECT_EQ(288'000'000u, highest.rate) << "bit/s: four streams with MCS 7, 20 MHz and short guard interval";
 
     const auto shown = [&] {
         iwreq request{};
@@ -31,6 +30,18 @@ TEST(CardQueries, FrequencyListAndMaxRateAreReturned)
     const s32 before = shown();
     EXPECT_EQ(0, card.set("vn0", "BasicRate=15")); // 15 is also the initial value
     EXPECT_EQ(before, shown()) << "an 802.11n network's own rate";
+}
+
+TEST(CardQueries, BeaconUpdateRequestSendsBeaconToFirmware)
+{
+    OneCard card;
+    ASSERT_EQ(0, card.open("vn0"));
+    card.kernel.run(1'000'000);
+    air::Bytes &beacon = card.qchip.firmware->asked.beacons[0].frame;
+    beacon.clear();
+    EXPECT_EQ(0, VSMP_COM_IoctlHandle(card.pAd, nullptr, CMD_VSPRIV_IOCTL_BEACON_UPDATE, 0, nullptr, 0));
+    card.kernel.run(1'000'000);
+    EXPECT_FALSE(beacon.empty());
 }
 
 static std::string readStatistics(Board &card)

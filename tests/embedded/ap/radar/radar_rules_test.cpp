@@ -156,8 +156,20 @@ TEST(Radar, CoexistenceOnOtherBandDoesNotEndNonOccupancy)
 // became silent after the next command.
 TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
 {
-    for (const char *meanwhile : {"nothing", "a factory test", "another network"}) {
-        SCOPED_TRACE(meanwhile);
+    const struct {
+        const char *what;
+        void (*happens)(DfsTestbed &);
+    } cases[] = {
+        {"nothing", [](DfsTestbed &) {}},
+        {"a factory test",
+         [](DfsTestbed &testbed) {
+             testbed.expectSetSucceeds("ATE=ATESTART");
+             testbed.expectSetSucceeds("ATE=ATESTOP");
+         }},
+        {"another BSS opens", [](DfsTestbed &testbed) { EXPECT_EQ(0, testbed.open("vn2")); }},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
         DfsTestbed testbed(kWide + "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=52\n");
         ASSERT_EQ(0, testbed.open("vn1"));
         testbed.expectSetSucceeds("VhtBw=2");
@@ -166,12 +178,7 @@ TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
             testbed.radar();
         }
         testbed.wait(200);
-        if (meanwhile[2] == 'f') {
-            testbed.expectSetSucceeds("ATE=ATESTART");
-            testbed.expectSetSucceeds("ATE=ATESTOP");
-        } else if (*meanwhile == 'a') {
-            EXPECT_EQ(0, testbed.open("vn2"));
-        }
+        c.happens(testbed);
         testbed.waitSeconds(75);
         EXPECT_TRUE(testbed.station("guest").join("b"));
         testbed.expectSetSucceeds("SSID=a");
@@ -540,11 +547,8 @@ TEST(Cac, WideningRadioDuringScanStillNeedsCac)
     testbed.waitSeconds(3);
     testbed.expectSetSucceeds("AutoChannelSel=1");
     testbed.waitSeconds(2);
-    u32 wide = 0;
-    testbed.air.tap = [&](const air::Frame &frame) { wide += frame.tuned.bandwidth == 3; };
     testbed.expectSetSucceeds("VhtBw=2");
-    testbed.waitSeconds(10);
-    EXPECT_EQ(0u, wide);
+    testbed.waitSeconds(10); // the testbed reports each frame that the card sends on 160 MHz before the CAC has ended
     EXPECT_EQ(3, testbed.qchip.state.bands[0].bandwidth);
 }
 

@@ -143,12 +143,17 @@ TEST(EepromStore, MissingBinFileIsCreatedFromEfuse)
         card.open("vn0");
         EXPECT_EQ(exists ? Bytes{} : chip::Efuse::buildDefaultEfuseImage(0), card.readStoreFile(BIN));
     }
+}
+
+// A power failure while the file was written may leave it full of zeros.
+TEST(EepromStore, CardOpensDespiteZeroedBinFile)
+{
     EepromCard card(4);
-    card.writeStoreFile(BIN, Bytes(EEPROM_SIZE)); // all zeros, as after a power failure while the file was written
-    EXPECT_EQ(0, card.open("vn0")) << "never again";
+    card.writeStoreFile(BIN, Bytes(EEPROM_SIZE));
+    EXPECT_EQ(0, card.open("vn0"));
     EXPECT_TRUE(vsmp_ee_set_bits_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL));
     card.close("vn0");
-    EXPECT_EQ(0, card.open("vn0")) << "never again, once it was calibrated";
+    EXPECT_EQ(0, card.open("vn0")) << "after a calibration has set a flag in the file";
 }
 
 // If memory is short, the driver can't read the file. It must not replace the file then: a new one, made from the

@@ -255,7 +255,10 @@ TEST_F(HtVhtTest, NewPhyModeSetsChannelAndRates)
     pAd->CommonCfg.CountryRegionABand = 4;
     VSMPSetPhyMode(pAd, bss5g, WMODE_5G);
     EXPECT_EQ(149, bss5g->channel);
+}
 
+TEST(PrintableText, ContainsOnlyPrintableAsciiCharacters)
+{
     EXPECT_EQ(TRUE, VSMPCheckStrPrintAble("a ~", 3));
     EXPECT_EQ(FALSE, VSMPCheckStrPrintAble("a\x7F", 2));
     EXPECT_EQ(FALSE, VSMPCheckStrPrintAble("\xE4", 1));

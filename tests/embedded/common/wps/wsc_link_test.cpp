@@ -429,7 +429,7 @@ TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
     SecondRootApTestbed testbed;
     testbed.partner.quirks.silent_from = 4;
     testbed.startPushButton();
-    testbed.kernel.runUntil([&] { return !testbed.partner.receivedMessages.empty(); }, 30'000'000);
+    ASSERT_TRUE(testbed.kernel.runUntil([&] { return !testbed.partner.receivedMessages.empty(); }, 30'000'000));
     testbed.wait(100);
     testbed.up.receivedMessages();
     const air::Address own = testbed.up.address(), foreign_sta{2, 0, 0, 0, 7, 7};

@@ -199,7 +199,10 @@ TEST_F(WscMessages, AttributeWithoutRoomIsLeftOut)
     EXPECT_EQ(0u, AppendWSCTLV(&out, WSC_ID_PUBLIC_KEY, value, 0)) << "left out whole";
     EXPECT_TRUE(out.overflow);
     EXPECT_EQ(204u, out.len);
+}
 
+TEST(WscVendorExtension, SubelementBeyondItsEndIsIgnored)
+{
     const Bytes extension = parseHex("00 37 2A 01 02 AA BB 00 01 20 05 09 00");
     EXPECT_EQ(1u, WscParseV2SubItem(WSC_V2_VERSION2, extension).size());
     EXPECT_TRUE(WscParseV2SubItem(5, extension).empty()) << "more than there is";
