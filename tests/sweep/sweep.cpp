@@ -17,6 +17,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <sched.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -45,6 +46,7 @@ class ScenarioRunner {
         const pid_t child = start_child([&] {
             dup2(fileno(output), STDOUT_FILENO);
             dup2(fileno(output), STDERR_FILENO);
+            stayOnThisProcessor();
             limitProcessTime(seconds);
             scenario(moment);
         });
@@ -80,6 +82,16 @@ class ScenarioRunner {
     std::size_t size() const { return running.size(); }
 
   private:
+    // Only one thread of a scenario runs at any time. On a single processor, the threads take turns much faster than on
+    // several. If this call fails, the scenario only takes longer.
+    static void stayOnThisProcessor()
+    {
+        cpu_set_t one;
+        CPU_ZERO(&one);
+        CPU_SET(sched_getcpu(), &one);
+        sched_setaffinity(0, sizeof one, &one);
+    }
+
     // Limits the processor time of this process. A limit on elapsed time would make scenarios fail on a busy machine,
     // so the alarm that ends a sleeping process comes only after 20 times as many seconds.
     static void limitProcessTime(unsigned seconds)
