@@ -357,11 +357,14 @@ void RootAp::receiveFrame(const Frame &frame)
 
 void RootAp::handleAuthentication(const Address &from, const Frame &frame)
 {
-    Bytes text;
-    if (frame.flags() & PROTECTED)
-        text = wepDecrypt(frame.body(), net.wep_key);
-    else
-        text.assign(frame.body().begin(), frame.body().end());
+    Bytes text(frame.body().begin(), frame.body().end());
+    if (frame.flags() & PROTECTED) {
+        text = wepDecrypt(text, net.wep_key);
+        // If the client has another key, the text can't be decrypted. Only message 3 of a shared-key authentication is
+        // encrypted, so the frame counts as a message 3 without a challenge.
+        if (text.empty())
+            text = {1, 0, 3, 0, 0, 0};
+    }
     const u16 algorithm = get16(text, 0), number = get16(text, 2);
     // Message 1 is the only unencrypted authentication frame that a client sends. Other unencrypted messages are
     // ignored.

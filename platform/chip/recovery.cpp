@@ -30,7 +30,11 @@ Recovery::Recovery(Chip &c) : chip(c)
     chip.onWrite(ANSWER, [this](u32, u32 written) { return handleHostAnswer(written); });
 }
 
-void Recovery::start() { notifyHost(Stop); }
+void Recovery::start()
+{
+    number++;
+    notifyHost(Stop);
+}
 
 void Recovery::reset()
 {
@@ -58,8 +62,9 @@ u32 Recovery::handleHostAnswer(u32 answer)
             if (event == Stop)
                 chip.dma->setEnginesPaused(true);
             if (event != silent_after)
-                chip.scheduleAction(row.after_us, [this, &row] {
-                    if (event == row.told) // the recovery was not reset in the meantime
+                chip.scheduleAction(row.after_us, [this, &row, own = number] {
+                    // false: a reset has ended this recovery, or another recovery has replaced it
+                    if (own == number && event == row.told)
                         notifyHost(row.next);
                 });
         }

@@ -26,6 +26,7 @@ class Recovery {
 
     Chip &chip;
     Event event = None;
+    u32 number = 0; // number of recoveries so far. The delayed steps of earlier recoveries are ignored
 };
 
 } // namespace chip

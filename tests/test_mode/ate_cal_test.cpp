@@ -7,6 +7,8 @@
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/test_mode/ate_cal.h"
 
+#include "platform/chip/efuse.h"
+
 #include <algorithm>
 #include <fstream>
 
@@ -97,6 +99,9 @@ TEST_F(CalibrationStorage, StoresPaTrimAndPreCalibration)
 TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
 {
     constexpr u8 power = 0x58, tested = 0x0B;
+    // Sets another flag in the word E2P_CAL_FLAGS of the eFuse. The driver creates the image's file from the eFuse, and
+    // must keep this flag.
+    ASSERT_TRUE(qchip.efuse->write(0x50, {0, 0, 0, 0x40}));
     ASSERT_NE(tested, pAd->e2p_buffer[power]);
     pAd->e2p_buffer[power] = tested;
     ASSERT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
@@ -114,7 +119,7 @@ TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
     ASSERT_EQ(0, open("vn0"));
     qchip.firmware->watcher = nullptr;
     EXPECT_NE(tested, pAd->e2p_buffer[power]);
-    EXPECT_EQ(2 | E2P_CAL_PRECAL, calibrationFlags() & (2 | E2P_CAL_PRECAL));
+    EXPECT_EQ(0x4000 | 2 | E2P_CAL_PRECAL, calibrationFlags());
     EXPECT_LT(0u, restored);
 }
 

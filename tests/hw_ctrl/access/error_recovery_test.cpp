@@ -106,8 +106,8 @@ TEST_F(ErrorRecovery, HwCtrlRequestsWaitUntilRecoveryEnds)
 TEST_F(ErrorRecovery, SecondErrorDuringRecoveryIsRecovered)
 {
     for (const u64 us : {50'000, 109'900, 600'000, 110'100, 112'900, 113'100, 114'100}) {
-        const bool in_first_step = us < 110'000 || us > 120'000;
-        recovery.silent_after = in_first_step ? Recovery::Stop : Recovery::None;
+        // without this silence, the first recovery would have ended after 600 ms
+        recovery.silent_after = us == 600'000 ? Recovery::Stop : Recovery::None;
         recovery.start();
         board.kernel.run(us);
         recovery.silent_after = Recovery::None;

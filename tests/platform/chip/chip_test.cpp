@@ -342,9 +342,12 @@ TEST(ChipRecovery, EachStepWaitsForTheHost)
         chip.write(0x4200, 1u << 30);
         return pending ? chip.read(0x4234) : 0;
     };
-    chip.recovery->start();
-    EXPECT_EQ(0x04u, event());
-    chip.write(0x41F8, 1);
+    for (u32 recovery = 0; recovery < 2; recovery++) { // the second recovery replaces the first
+        host.kernel.run(50'000);
+        chip.recovery->start();
+        EXPECT_EQ(0x04u, event());
+        chip.write(0x41F8, 1);
+    }
     // This event returns token 7, but comes too late to reach the host.
     chip.sendToHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true);
     host.queueTxFrame(0, makeTestFrame(60), 1);

@@ -60,6 +60,19 @@ TEST(ClientLink, WepAutoJoinsOpenAndSharedKeyNetworks)
     }
 }
 
+// The root access point refuses the link, because the link has encrypted the challenge with another key. The link
+// repeats an authentication only if it gets no response within 300 ms.
+TEST(ClientLink, AuthenticationRefusedForWrongWepKeyIsNotRepeated)
+{
+    RootApTestbed testbed({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}, .wep_shared = true}, 6);
+    testbed.root.changeNetwork({.ssid = "next door", .wep_key = {5, 4, 3, 2, 1}, .wep_shared = true});
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    const std::vector<air::Frame> &received = testbed.root.managementFrames;
+    ASSERT_TRUE(testbed.kernel.runUntil([&] { return !received.empty(); }, 10'000'000));
+    testbed.wait(800);
+    EXPECT_EQ(2u, received.size()) << "the request, and the encrypted challenge";
+}
+
 // A bridge continues to send while the link joins. Frames that came before the chip had the key were once sent
 // unencrypted.
 TEST(ClientLink, NoFrameIsSentBeforeTheKeyIsInstalled)

@@ -96,6 +96,7 @@ TEST_F(ApCommands, ValidValuesAreStoredAndInvalidRefused)
          [&] { return sec.radius_srv_info[0].radius_key_len; }},
         {"AssocReqRssiThres=-101", false, 0, [&] { return main.AssocReqRssiThres; }},
         {"KickStaRssiLow=-90", true, -90, [&] { return main.RssiLowForStaKickOut; }},
+        {"IdleTimeout=30", true, 60, [&] { return pAd->ApCfg.StaIdleTimeout; }},
         {"EntryLifeCheck=65536", false, 1024, [&] { return pAd->ApCfg.EntryLifeCheck; }},
         {"protect=0-erp+gf", true, 0xA0, [&] { return main.wdev.asked.ManualProtect; }},
         {"protect=0-erp+bogus", false, 0xA0, [&] { return main.wdev.asked.ManualProtect; }},

@@ -87,9 +87,13 @@ TEST_F(DebugCommands, ReceiveStatisticsCountFramesSinceTheirReset)
     runIoctl(RX, "stat=0");
     receive(2, 120);
     testbed.qchip.poke(0x10210, 7 << 16 | 4);
+    testbed.qchip.poke(0x121A8, 0xC0'01'C1'02); // RSSI of paths 0 and 1: in-band and wide-band value of each path
+    testbed.qchip.poke(0x129A8, 0xC2'03'C3'04); // RSSI of paths 2 and 3
     const std::string text = runIoctl(RX, "stat");
     for (const char *line : {"SNR                = 14\n", "MacMdrdyCount      = 3\n", "MacFCSErrCount     = 1\n",
-                             "MacFCSOKCount      = 2\n", "CCK_SFD_Err        = 4\n", "CCK_SIG_Err        = 7\n"})
+                             "MacFCSOKCount      = 2\n", "CCK_SFD_Err        = 4\n", "CCK_SIG_Err        = 7\n",
+                             "Inst_IB_RSSI_0     = -64\nInst_IB_RSSI_1     = -63\nInst_IB_RSSI_2     = -62\n"
+                             "Inst_IB_RSSI_3     = -61\n"})
         EXPECT_NE(std::string::npos, text.find(line)) << line << text;
 }
 

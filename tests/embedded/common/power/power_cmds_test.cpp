@@ -81,6 +81,9 @@ TEST_F(PowerCommands, CarrierSenseThresholdIsWrittenOnTheFirstBandOnly)
     EXPECT_EQ(176u, qchip.peek(0x12314) >> 24);
     EXPECT_EQ(372u, qchip.peek(0x1229C) >> 20 & 0x1FF);
     EXPECT_EQ(2, first.SCSEnable);
+    EXPECT_EQ(0, set("vn0", "SCSEnable=0"));
+    EXPECT_EQ(146u, qchip.peek(0x12310) >> 1 & 0xFF) << "default for CCK";
+    EXPECT_EQ(316u, qchip.peek(0x1229C) >> 20 & 0x1FF) << "default for OFDM";
     for (const char *wrong : {"SCSPd=29-50", "SCSPd=80", "SCSCfg=1-2-3-4-5-6-7-8-9", "SCSEnable=3"})
         EXPECT_NE(0, set("vn0", wrong)) << wrong;
     EXPECT_EQ(0, set("vn0", "SCSEnable=600,SCSCfg=1-2-3-4-5-6-7-8-9--10"));

@@ -345,6 +345,7 @@ TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
         {"ACSCheckTime=2;3", 10800, [&] { return ap.ACSCheckTime[1]; }},
         {"RDRegion=JAPAN", RD_REGION_JAP, [&] { return cfg.RDRegion; }},
         {"RDRegion=jap_w56", RD_REGION_JAP_W56, [&] { return cfg.RDRegion; }},
+        {"DBDC_MODE=1\nEDCCAEnable=0;1", 0, [&] { return cfg.EDCCACtrl[1]; }},
         {"AntennaIndex=24", 0, [&] { return cfg.AntennaIndex; }},
         {"HT_MpduDensity=9", 4, [&] { return (cfg.BACapability & BA_CAP_MPDU_DENSITY) >> 19; }},
         {"HT_AutoBA=0", 2, [&] { return (cfg.REGBACapability & BA_CAP_POLICY) >> 17; }},
