@@ -4,7 +4,10 @@
 // A request has a record, which the sender fills, and a row in a table, which names its handler:
 //
 //     struct RTS_THLD_REQ { WDEV *pWdev; u32 PktThld, LenThld; };
-//     int HW_SET_RTS_THLD(...) { return queue_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{...}); }
+//     int HW_SET_RTS_THLD(...)
+//     {
+//         return queue_hw_ctrl_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{...});
+//     }
 //
 //     int set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req) { return AsicUpdateRtsThld(pAd, ...); }
 //     HWCTRL_TABLE_ROW rts_requests[] = {{HWCMD_ID_SET_RTS_THLD, on_record<set_rts_thld>}, {HWCMD_ID_END}};
@@ -30,7 +33,7 @@ int HwCtrlEnqueueCmd(VSMP_ADAPTER *, HWCTRL_REQ_DESC);
 // queues a request and doesn't wait for its handler; logs a failure
 int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data);
 template <class Record>
-int queue_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
+int queue_hw_ctrl_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
     return HW_CTRL_BASIC_ENQ(pAd, type, id, sizeof record, &record);
 }

@@ -10,7 +10,7 @@
 
 int HW_APCLI_BF_CAP_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_CAP_CONFIG, *entry);
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_CAP_CONFIG, *entry);
 }
 
 int update_client_bf_cap(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
@@ -21,7 +21,7 @@ int update_client_bf_cap(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 
 int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_REPEATER_CONFIG, *entry);
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_REPEATER_CONFIG, *entry);
 }
 
 void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
@@ -33,12 +33,12 @@ void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entr
 int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
 {
     const u32 values[] = {first, second};
-    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_STA_BF_SOUNDING_ADJUST, values);
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_STA_BF_SOUNDING_ADJUST, values);
 }
 
 int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *pAd, u8 enable)
 {
-    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_AP_TXBF_TX_APPLY, enable);
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_AP_TXBF_TX_APPLY, enable);
 }
 
 void set_tx_beamforming_enabled(VSMP_ADAPTER *pAd, const u8 &enable) { BfSwitch(pAd, enable); }
@@ -56,7 +56,7 @@ int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *addr)
     ADD_REPT_REQ req{.pWdev = wdev};
     os_move_mem(req.Addr, addr, ADDR_LEN);
     change_pending_repeater_num(pAd, wdev, 1);
-    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_ADD_REPT_ENTRY, req);
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_ADD_REPT_ENTRY, req);
 }
 
 void uncount_pending_repeater_client(VSMP_ADAPTER *pAd, const void *data)
@@ -72,7 +72,7 @@ void add_rept_entry(VSMP_ADAPTER *pAd, const ADD_REPT_REQ &req)
 
 int HW_REMOVE_REPT_ENTRY(VSMP_ADAPTER *pAd, u8 link, u8 cli_idx)
 {
-    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_REMOVE_REPT_ENTRY, REMOVE_REPT_REQ{link, cli_idx});
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_REMOVE_REPT_ENTRY, REMOVE_REPT_REQ{link, cli_idx});
 }
 
 void remove_rept_entry(VSMP_ADAPTER *pAd, const REMOVE_REPT_REQ &req)

@@ -24,7 +24,8 @@ int set_radio_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 
 int VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
-    const int status = queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_GREENAP_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
+    const int status =
+        queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_GREENAP_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
     if (status != HWCTRL_STATUS_OK)
         LOG(LOG_PROTO, LOG_ERROR, "%s::Failed to enqueue cmd", __func__);
     return status;

@@ -4,8 +4,8 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/records/adapter.h"
 
-// Queues a request of type HWCMD_TYPE_ASIC. Unlike queue_request(), this function logs no failure. It waits up to
-// wait_ms for the handler, or not at all if wait_ms is 0.
+// Queues a request of type HWCMD_TYPE_ASIC. Unlike queue_hw_ctrl_request(), this function logs no failure. It waits up
+// to wait_ms for the handler, or not at all if wait_ms is 0.
 template <class Record>
 int queue_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait_ms = 0)
 {

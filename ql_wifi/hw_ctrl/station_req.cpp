@@ -42,7 +42,7 @@ void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
 
 int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
 {
-    return queue_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_DEL_ASIC_WCID, wcid);
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_DEL_ASIC_WCID, wcid);
 }
 
 void delete_wcid_from_chip(VSMP_ADAPTER *pAd, const u32 &wcid)
@@ -53,7 +53,7 @@ void delete_wcid_from_chip(VSMP_ADAPTER *pAd, const u32 &wcid)
 
 int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
 {
-    return queue_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
 }
 
 int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
@@ -71,7 +71,7 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
         // numbers 1 to 255; KeysSent is 0 until a pairwise key is queued for the station
         request.Number = sent = u8(sent % 0xFF + 1);
     }
-    return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
 }
 
 void install_or_remove_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
@@ -96,8 +96,8 @@ void insert_tr_entry(VSMP_ADAPTER *pAd, const TR_INSERT_REQ &req) { TRTableInser
 
 int HW_SET_BA_REC(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type)
 {
-    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_BA_REC,
-                         BA_REC_REQ{wcid, tid, win_size, is_add, session_type, sn});
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_BA_REC,
+                                 BA_REC_REQ{wcid, tid, win_size, is_add, session_type, sn});
 }
 
 void HwCtrlSetBaRec(VSMP_ADAPTER *pAd, const BA_REC_REQ &req)
@@ -116,7 +116,7 @@ void HwCtrlSetBaRec(VSMP_ADAPTER *pAd, const BA_REC_REQ &req)
 int HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): Field = 0x%x, Wcid = %d", __func__, fields, wcid);
-    return queue_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
 }
 
 int query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)

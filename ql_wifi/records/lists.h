@@ -32,7 +32,7 @@ inline void list_del(ListLink *item)
 }
 
 template <class Record, class Link>
-Record *list_record_of(Link *link, Link Record::*member)
+Record *container_of(Link *link, Link Record::*member)
 {
     constexpr uptr somewhere = 0x10000;
     const uptr offset = reinterpret_cast<uptr>(&(reinterpret_cast<Record *>(somewhere)->*member)) - somewhere;
@@ -42,7 +42,7 @@ Record *list_record_of(Link *link, Link Record::*member)
 template <auto Member>
 auto *list_entry(ListLink *link)
 {
-    return list_record_of(link, Member);
+    return container_of(link, Member);
 }
 
 // Iterates over the records of a list. The loop body may unlink the current record:

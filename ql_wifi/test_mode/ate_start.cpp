@@ -208,7 +208,7 @@ void free_band_buffers(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
 // Acquires the band's radio for the interface that sends the test frames. Without this, an interface that is down would
 // have neither a band nor queues, and its frames would be sent on the first band. An interface without a PHY mode gets
 // no radio: a client link on a band without BSSs.
-int acquire_radio(VSMP_ADAPTER *pAd, u8 band)
+int acquire_radio_for_test_interface(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
     if (!wdev || !wdev->PhyMode || HcIsRadioAcq(wdev))
@@ -328,7 +328,7 @@ int stop_access_point_for_test(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
     const int woken = run_on_each_band(pAd, [pAd](u8 band) {
-        const int taken = acquire_radio(pAd, band);
+        const int taken = acquire_radio_for_test_interface(pAd, band);
         return taken ? taken : enable_radio_for_test(pAd, band);
     });
     return first_failure(status, woken);

@@ -223,7 +223,7 @@ TEST_F(FwCommandChannel, SixteenthWaitingCommandIsRefused)
     EXPECT_EQ(0, board.read().status);
 }
 
-TEST_F(FwCommandChannel, ShutdownFailsWaitingCommands)
+TEST_F(FwCommandChannel, WaitingCommandsFailOnShutdown)
 {
     firmware.setReplyQuirk(TEMPERATURE, {.mute = true});
     FwBoard::Read read;

@@ -109,7 +109,7 @@ static void run_coex_scan_if_enabled(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
 }
 
-static void set_rdg_and_tx_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void disable_rdg_and_update_tx_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (pAd->CommonCfg.HtRdg) {
         AsicSetRDG(pAd, WCID_NONE, 0, 0, 0);
@@ -195,7 +195,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     ensure_valid_edca(pAd, wdev);
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     run_coex_scan_if_enabled(pAd, wdev); // the scan leaves the radio on another channel
-    set_rdg_and_tx_rates(pAd, wdev);
+    disable_rdg_and_update_tx_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
     ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel);

@@ -30,8 +30,9 @@ int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *); // always returns TRUE
 int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 // True: the entry belongs to a station of another BSS than "bssid".
 bool is_on_other_bss(const MAC_TABLE_ENTRY *, const u8 *bssid);
-// True: the frame's sender is not associated with the BSS to which the frame was sent.
-bool is_unassociated_sender(VSMP_ADAPTER *, const RX_BLK *);
+// True: the frame's sender has no station entry on the BSS to which the frame was sent. A station gets its entry when
+// it authenticates, before it is associated.
+bool sender_has_no_entry_on_bss(VSMP_ADAPTER *, const RX_BLK *);
 // Returns TRUE if the sender is not associated. The sender then gets a deauthentication or disassociation frame. While
 // radar has stopped the 5 GHz BSSs, they send no such deauthentication.
 int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);

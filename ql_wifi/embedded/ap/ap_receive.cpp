@@ -114,7 +114,7 @@ bool is_on_other_bss(const MAC_TABLE_ENTRY *entry, const u8 *bssid)
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->wdev && !same_address(entry->wdev->bssid, bssid);
 }
 
-bool is_unassociated_sender(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+bool sender_has_no_entry_on_bss(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
     return !entry || is_on_other_bss(entry, pRxBlk->Addr1);
@@ -132,7 +132,7 @@ int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return TRUE;
     }
     const u8 *from = pRxBlk->Addr2;
-    if (!is_unassociated_sender(pAd, pRxBlk))
+    if (!sender_has_no_entry_on_bss(pAd, pRxBlk))
         return FALSE;
     LOG(LOG_SEC, LOG_INFO, "%s():Rx a frame from %pM with WCID(%d) > %d\n", __func__, from, pRxBlk->wcid,
         HcGetMaxStaNum(pAd));

@@ -34,7 +34,7 @@ bool needs_aad_om_detection(const MAC_TABLE_ENTRY *entry)
 
 // False: the station table entry belongs to another interface than the one that received the frame. A client link and
 // its repeater clients have separate entries for the root access point, all with the same address.
-bool belongs_to_receiver(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+bool is_entry_of_receiving_interface(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (!pAd->ApCfg.RepeaterEnable)
         return true;
@@ -53,7 +53,7 @@ bool may_be_wcid_of_sender(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, cons
         return false;
     if (!pAd->MacTab.MGroupNum && !pAd->ApCfg.ReptCliCount)
         return true;
-    return is_sent_by(entry, pRxBlk) && belongs_to_receiver(pAd, entry, pRxBlk);
+    return is_sent_by(entry, pRxBlk) && is_entry_of_receiving_interface(pAd, entry, pRxBlk);
 }
 
 void log_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
@@ -170,7 +170,7 @@ bool is_unicast_data_for_us(const RX_BLK *pRxBlk)
 // drops the frame.
 bool is_data_from_unassociated(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
-    return is_unicast_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_unassociated_sender(pAd, pRxBlk);
+    return is_unicast_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && sender_has_no_entry_on_bss(pAd, pRxBlk);
 }
 
 // True: the station has no key yet. Either its 802.1X authentication is not finished, or it has associated without

@@ -50,28 +50,33 @@ void end_uapsd_period_on_eosp(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
     }
 }
 
-bool accept_root_ap_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *link, RX_BLK *pRxBlk)
+bool is_group_addressed(const RX_BLK *pRxBlk) { return pRxBlk->Addr1[0] & 1; }
+
+void count_root_ap_frame(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
 {
-    if (!link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
-        return false;
     VSMP_GetCurrentSystemTime(&link->BeaconRxTime);
     link->counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
     link->counters.RxCount++;
-    const bool is_group_addressed = pRxBlk->Addr1[0] & 1;
-    // A bridge sends a frame for an unknown host to all ports. If repeater clients use their hosts' addresses, such a
-    // frame can come back over the client link. The bridge would then expect the sender behind this link.
-    const bool may_be_ours = is_group_addressed || repeater_clients_use_host_addresses(pAd);
-    if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
+}
+
+// True: this driver may have sent the frame itself. A bridge sends a frame for an unknown host to all ports. If
+// repeater clients use their hosts' addresses, such a frame can come back over the client link. The bridge would then
+// expect the sender behind this link.
+bool may_be_own_echo(const VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    return is_group_addressed(pRxBlk) || repeater_clients_use_host_addresses(pAd);
+}
+
+// False: another link receives the group frames of this network. Or this link has sent the frame itself, and the root
+// access point has repeated it.
+bool may_link_receive_frame(const MAC_TABLE_ENTRY *entry, const APCLI_ENTRY *link, const RX_BLK *pRxBlk)
+{
+    if (is_group_addressed(pRxBlk) && another_link_forwards_group_frames(&link->wdev))
         return false;
-    if (is_group_addressed && another_link_forwards_group_frames(&link->wdev))
-        return false;
-    if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
-        link->counters.mcPktsRx += is_group_addressed && !is_broadcast(pRxBlk->Addr1);
-        handle_host_behind_root_ap(pAd, pRxBlk->Addr3);
+    if (!same_address(pRxBlk->Addr3, link->wdev.if_addr))
         return true;
-    }
     LOG(LOG_RX, LOG_TRACE, "%s[%d]SA is from APCLI=%d\n\r", "sta_rx_pkt_allow", __LINE__, entry->func_tb_idx);
-    return false; // a group frame that we sent ourselves, repeated by the root access point
+    return false;
 }
 
 } // namespace
@@ -104,8 +109,18 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (!is_root_ap(entry))
         return HEADER_LEN;
-    if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS && (!link || !accept_root_ap_frame(pAd, entry, link, pRxBlk)))
-        return 0;
+    if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS) {
+        if (!link || !link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
+            return 0;
+        count_root_ap_frame(link, pRxBlk);
+        // ApCliHandleRxBroadcastFrame() and handle_host_behind_root_ap() can disconnect repeater clients.
+        if (may_be_own_echo(pAd, pRxBlk) && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
+            return 0;
+        if (!may_link_receive_frame(entry, link, pRxBlk))
+            return 0;
+        link->counters.mcPktsRx += is_group_addressed(pRxBlk) && !is_broadcast(pRxBlk->Addr1);
+        handle_host_behind_root_ap(pAd, pRxBlk->Addr3);
+    }
     pRxBlk->Flags |= fRX_AP;
     return HEADER_LEN;
 }

@@ -17,7 +17,7 @@
 // --- functions that queue a request ------------------------------------------------------------------------------
 static int queue_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
 {
-    return queue_request(pAd, HWCMD_TYPE_WIFISYS, id, *req);
+    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WIFISYS, id, *req);
 }
 
 static int send_wifisys_request_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)

@@ -174,7 +174,7 @@ TEST_F(RxDispatch, MalformedBuffersAreDropped)
         EXPECT_NE(0, processRxBuffer(header({first, 0}, len))) << "long enough";
 }
 
-TEST_F(RxDispatch, TxStatusAndRxVectorsNeedValidLength)
+TEST_F(RxDispatch, TxStatusAndRxVectorsAreParsedOnlyWithValidLength)
 {
     const auto report = [](u32 type, u32 num, u32 len, std::size_t size) {
         std::vector<u8> bytes;

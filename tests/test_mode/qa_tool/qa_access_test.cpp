@@ -104,7 +104,7 @@ TEST(QaAccess, ReadsChipIdAndSwitchesDbdcMode)
     EXPECT_EQ(1, tool.send(0x1306, {4, 0, 1, 2}).status) << "behind the image";
 }
 
-TEST(QaAccess, StoppingLoopbackRestoresNormalTxDoneMode)
+TEST(QaAccess, LoopbackReportsItsStatusAndPackets)
 {
     AteTestbed card;
     QaTool tool(card.kernel);

@@ -58,7 +58,7 @@ void deauth_coexistence_stations(VSMP_ADAPTER *pAd)
     }
 }
 
-void deauth_and_narrow_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
+void deauth_coexistence_stations_and_narrow_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Change to 20 bw...\n");
     deauth_coexistence_stations(pAd);
@@ -80,7 +80,7 @@ void handle_qbss_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
         if (!HcIsRadioAcq(wdev) || HcGetBandByWdev(wdev) != FIRST_BAND)
             continue;
         if (wlan_operate_get_ext_cha(wdev) && wlan_operate_get_ht_bw(wdev)) {
-            deauth_and_narrow_to_20mhz(pAd, wdev);
+            deauth_coexistence_stations_and_narrow_bss(pAd, wdev);
             is_done = true;
         } else {
             is_narrow = true;

@@ -231,7 +231,7 @@ const BSS_ENTRY *find_wps_pin_network(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link
 
 // Starts a scan for the network that the link joins for WPS by PIN. Between two scans, 5 join requests pass without a
 // scan: no link can join during a scan, so other links get time to join.
-void scan_for_wps_pin_network_after_pause(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void scan_for_wps_pin_network_unless_paused(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 skipped_joins = 5;
     WSC_CTRL &wsc = link.WscControl;
@@ -272,7 +272,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
             return;
         const BSS_ENTRY *network = find_wps_pin_network(pAd, link);
         if (!network)
-            return scan_for_wps_pin_network_after_pause(pAd, link);
+            return scan_for_wps_pin_network_unless_paused(pAd, link);
         if (network->Channel != link.wdev.channel)
             return switch_to_wps_pin_channel(pAd, link, network->Channel);
     }

@@ -21,11 +21,11 @@ static void lower_eeprom_clock(VSMP_ADAPTER *pAd, u32 lines)
 }
 static void pulse_eeprom_clock(VSMP_ADAPTER *pAd) { lower_eeprom_clock(pAd, raise_eeprom_clock(pAd)); }
 
-static void select_serial_eeprom(VSMP_ADAPTER *pAd)
+static void assert_eeprom_chip_select(VSMP_ADAPTER *pAd)
 {
     reg_update(pAd, E2P_CSR, CLOCK | SELECT | TO_DEVICE | FROM_DEVICE, SELECT);
 }
-static void deselect_serial_eeprom(VSMP_ADAPTER *pAd)
+static void deassert_eeprom_chip_select(VSMP_ADAPTER *pAd)
 {
     reg_update(pAd, E2P_CSR, SELECT | TO_DEVICE, 0);
     pulse_eeprom_clock(pAd);
@@ -55,11 +55,11 @@ enum : u32 { READ = 0b110, WRITE = 0b101, ENABLE_WRITES = 0b10011, DISABLE_WRITE
 
 static void send_eeprom_write_control(VSMP_ADAPTER *pAd, u32 command)
 {
-    select_serial_eeprom(pAd);
+    assert_eeprom_chip_select(pAd);
     pulse_eeprom_clock(pAd);
     send_eeprom_bits(pAd, command, 5);
     send_eeprom_bits(pAd, 0, 6);
-    deselect_serial_eeprom(pAd);
+    deassert_eeprom_chip_select(pAd);
 }
 
 static u32 serial_eeprom_word_count(const VSMP_ADAPTER *pAd) { return 1u << pAd->e2p_addr_width; }
@@ -70,11 +70,11 @@ static bool is_offset_in_serial_eeprom(const VSMP_ADAPTER *pAd, u32 offset)
 
 static u16 read_serial_eeprom_word(VSMP_ADAPTER *pAd, u32 word)
 {
-    select_serial_eeprom(pAd);
+    assert_eeprom_chip_select(pAd);
     send_eeprom_bits(pAd, READ, 3);
     send_eeprom_bits(pAd, word, pAd->e2p_addr_width);
     const u16 value = receive_eeprom_word(pAd);
-    deselect_serial_eeprom(pAd);
+    deassert_eeprom_chip_select(pAd);
     return value;
 }
 
@@ -83,14 +83,14 @@ static bool write_serial_eeprom_word(VSMP_ADAPTER *pAd, u32 word, u16 value)
 {
     constexpr u32 WRITE_CYCLE_MS = 10;
     send_eeprom_write_control(pAd, ENABLE_WRITES);
-    select_serial_eeprom(pAd);
+    assert_eeprom_chip_select(pAd);
     send_eeprom_bits(pAd, WRITE, 3);
     send_eeprom_bits(pAd, word, pAd->e2p_addr_width);
     send_eeprom_bits(pAd, value, 16);
-    deselect_serial_eeprom(pAd);
+    deassert_eeprom_chip_select(pAd);
     os_msec_delay(WRITE_CYCLE_MS);
     send_eeprom_write_control(pAd, DISABLE_WRITES);
-    deselect_serial_eeprom(pAd);
+    deassert_eeprom_chip_select(pAd);
     return read_serial_eeprom_word(pAd, word) == value;
 }
 

@@ -77,7 +77,7 @@ WDEV *find_sender_interface(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, con
 // True: a response, deauthentication or disassociation is sent by another BSS than the BSS that has the station's
 // entry. The caller then ignores the entry, which may say that the station sleeps: the station is listening to the BSS
 // that it has addressed.
-bool is_sent_by_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
+bool is_response_or_deauth_of_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     const bool is_deauth_or_disassoc = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(is_deauth_or_disassoc || is_response_frame(header)))
@@ -217,7 +217,7 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     const bool on_link = entry && is_root_ap(entry);
     if (on_link)
         entry = select_sending_link_entry(pAd, entry, packet_control_block(pPacket).apcli_idx);
-    if (is_sent_by_another_bss(pAd, entry, *header))
+    if (is_response_or_deauth_of_another_bss(pAd, entry, *header))
         entry = nullptr;
     WDEV *wdev = find_sender_interface(pAd, entry, *header);
     u8 wcid;

@@ -34,9 +34,9 @@ bool must_stop_dequeue(const VSMP_ADAPTER *pAd)
     return flags_any(&pAd->Flags, reasons) || IsStopingPdma(&pAd->SerCurStat);
 }
 
-// Returns the frame's type. A frame that is too long is fragmented only without a block-ack session, because a session
-// makes retransmissions cheap.
-u8 select_frame_type(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
+// Returns the frame's TxFrameType. A frame that is too long is fragmented only without a block-ack session, because a
+// session makes retransmissions cheap.
+u8 select_tx_frame_type(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
 {
     const PacketControlBlock &marks = packet_control_block(pkt);
     if (marks.tx_class == TX_CLASS_GROUP)
@@ -150,7 +150,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
         return FALSE;
     }
 
-    const u8 type = select_frame_type(pAd, peer, queue.head), fragments = packet_control_block(queue.head).fragments;
+    const u8 type = select_tx_frame_type(pAd, peer, queue.head), fragments = packet_control_block(queue.head).fragments;
     if (const u8 lacks = reclaim_slots_and_tokens(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
         const u8 ring = tx_ring_index_of(pAd, peer.wdev);
         if (peer.wdev) // stops the device's queue until there is room again

@@ -147,7 +147,7 @@ void raiseLoadAlarm(Testbed &testbed, u64 ms)
 
 } // namespace
 
-TEST(LoadAlarm, BssThatIsDownCausesNoRestart)
+TEST(LoadAlarm, ClosedBssDoesNotRestartTheBand)
 {
     Testbed testbed(std::string(kBusy) + "BssidNum=2\nHT_BW=1\n");
     ASSERT_EQ(0, testbed.open("vn0"));

@@ -605,7 +605,7 @@ TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
 
 // A link sends TXOP bursts while its throughput is high. The traffic of its repeater clients counts, too, but not the
 // traffic of the other link.
-TEST(LinkTxop, LinkWithHighThroughputSendsBursts)
+TEST(LinkTxop, BusyRepeaterClientsEnableBurstsOfTheirLink)
 {
     Testbed testbed(kTwoRadios + "MACRepeaterEn=1\n");
     const RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}),

@@ -308,7 +308,7 @@ TEST(Radar, ClientLinkWithoutBssRunsCacOnNewChannel)
 
 // The BSS with 160 MHz closes and opens during the CAC. In between, the open interfaces are only as wide as the root
 // access point, which has 80 MHz.
-TEST(Radar, CacCoversWholeRadioThoughRootApIsNarrower)
+TEST(Cac, CoversWholeChannelAfterWideBssReopens)
 {
     DfsTestbed testbed(kWide + "BssidNum=2\nSSID2=b\nChannel=36\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, testbed.open("vn1") | testbed.open("apcli0"));
@@ -600,7 +600,7 @@ TEST(RadarDetectors, ResumeAfterDetectorTest)
 
 // When 2.4 GHz starts, it scans for neighbouring access points for three seconds. Meanwhile, a client link on 5 GHz
 // once sent probe requests, before the radar detectors were on.
-TEST(RadarDetectors, StartBeforeScanOfOtherBand)
+TEST(RadarDetectors, BandSendsNothingBeforeDetectorsStart)
 {
     for (const std::vector<const char *> &commands : {std::vector{"Lp=1", "Lp=0"}, {"WirelessMode=9"}}) {
         RadarTestbed testbed(kWide +

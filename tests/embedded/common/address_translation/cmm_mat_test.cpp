@@ -307,7 +307,7 @@ TEST_F(MacAddressTranslation, Ipv6NeighborSolicitationCarriesTheLinksMacAddress)
 
 // All IP addresses of this test belong to one bucket of the table. In a full bucket, a new entry replaces the entry
 // that was not used for the longest time.
-TEST_F(MacAddressTranslation, OldestHostIsReplacedAndUnusedHostsExpire)
+TEST_F(MacAddressTranslation, LeastRecentlyUsedHostIsReplacedAndUnusedHostsExpire)
 {
     const auto speak = [&](u32 n) {
         translateTxFrame(make_ipv4_frame(peer, host, {1, 1, u8(n), u8(n)}, peer_ip, Bytes(8), "0000", 6));

@@ -270,7 +270,7 @@ TEST(SpectrumWithPmf, GroupRequestsCarryAMic)
     EXPECT_EQ((std::vector{air::Cipher::Bip, air::Cipher::Bip}), request_ciphers);
 }
 
-TEST_F(SpectrumMgmt, TxPowerFollowsConstraintAndCellLimit)
+TEST_F(SpectrumMgmt, TxPowerFollowsConstraintAndRootApLimit)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     takeLastPowerLimit();

@@ -340,7 +340,7 @@ struct BssBesideLink : RootApTestbed {
     }
 };
 
-TEST(ChannelWidths, LinkScanRestoresTheBssWidth)
+TEST(ChannelWidths, BssFollowsRootApWidthWhenLinkRejoins)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
         BssBesideLink testbed(channel);

@@ -88,7 +88,7 @@ TEST_F(MergedProfile, TextMatchesTheFormatThatScriptsRead)
               std::string(std::istreambuf_iterator(merged), {}));
 }
 
-TEST_F(MergedProfile, RadiusServerOfSecondLineKeepsItsPortAndKey)
+TEST_F(MergedProfile, SecondRadiusServerLineKeepsItsPortsAndKeys)
 {
     reopenWithFiles({{SINGLE, "BssidNum=2\nRADIUS_Server=10.0.0.1\nRADIUS_Port=1812\nRADIUS_Key=one\n"
                               "RADIUS_Server=10.0.0.2;10.0.0.3\nRADIUS_Port=1813;1814\nRADIUS_Key=two;three\n"}});

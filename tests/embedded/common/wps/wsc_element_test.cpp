@@ -147,7 +147,7 @@ TEST_F(WpsElement, RepeatedWrongPinsLockWps)
     EXPECT_TRUE(wsc.bSetupLock);
 }
 
-TEST_F(WpsElement, ConfiguredStationIsAddedToAccessList)
+TEST_F(WpsElement, ConfiguredStationIsAddedToAcl)
 {
     ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[0].AccessControlList;
     const auto add = [&](u8 last) {

@@ -94,7 +94,7 @@ TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
 
 // A station joins by push button. The external registrar names a station that it waits for, before or during this
 // exchange, and must not interrupt it. M3 is lost once, so that the exchange lasts long enough.
-TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
+TEST(WpsPeerSelection, ExternalRegistrarDoesNotInterruptPbcExchange)
 {
     for (const bool has_begun : {false, true}) {
         SCOPED_TRACE(has_begun);
