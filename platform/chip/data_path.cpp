@@ -822,7 +822,7 @@ struct DataPath::Impl {
         v[10] = u8(radio.in_band);
         v[11] = u8(radio.wide_band);
         for (u32 i = 0; i < 4; i++)
-            v[12 + i] = u8(2 * radio.dbm[i] + 220);
+            v[12 + i] = dbmToRcpi(radio.dbm[i]);
         setMaskedBits(v + 16, 0xFF07FF80, (radio.frequency & 0xFFFu) << 7 | u32(radio.snr) << 24);
     }
 

@@ -27,6 +27,9 @@ struct Radio {
     u32 last_word = 0; // last word of the receive vector report, 24 bits
 };
 
+// Converts a signal strength to the code (RCPI) that receive vectors and the station table contain.
+constexpr u8 dbmToRcpi(s8 dbm) { return u8(2 * dbm + 220); }
+
 constexpr u32 NO_OWN_MAC = 15;
 
 // Protection of a transmitted frame: none, encryption, or a MIC only (BIP).

@@ -170,7 +170,7 @@ Address MacTables::address(u32 entry)
 void MacTables::storeRssi(u32 entry, const std::array<s8, 4> &dbm)
 {
     for (u32 chain = 0; chain < 4; chain++)
-        setWtblField(entry, 28, 8 * chain, 8, u32(2 * dbm[chain] + 220));
+        setWtblField(entry, 28, 8 * chain, 8, dbmToRcpi(dbm[chain]));
 }
 
 void MacTables::setStationQueuesPaused(u32 entry, bool now)

@@ -50,8 +50,8 @@ struct MacCounters {
     // Total time in which the channel was busy. Reading the chip's register clears it, and several functions need the
     // busy time. So update_ch_busy_total() adds each value to this total.
     u64 ChBusyTotal[HDEV_BAND_NUM];
-    u64 RxWithCrc, RealFcsErrCount;
-    u32 OneSecRxFcsErrCnt, RxNoResource;
+    u64 RxWithCrc, RealFcsErrCount, RxNoResource;
+    u32 OneSecRxFcsErrCnt;
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     u64 TxSuccessCount, TxFailCount;
     u64 TxCurBwCount, TxOtherBwCount; // frames sent at the current channel width, and at other widths

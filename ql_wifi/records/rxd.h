@@ -87,6 +87,9 @@ struct RXD_VECTOR { // group 3: the receive vector, with the frame's rate and si
     le32 word[6];
 };
 WIRE_SIZE(RXD_VECTOR, 24);
+// Converts the signal strength of a receive path from the chip's code (RCPI) to dBm.
+constexpr s32 rcpi_to_dbm(u8 rcpi) { return (rcpi - 220) / 2; }
+
 inline const RXD_HEADER *rxd_header(const RMAC_RXD *rxd) { return reinterpret_cast<const RXD_HEADER *>(rxd + 1); }
 // Returns the receive vector. This is group 3, which is always the last group.
 inline const RXD_VECTOR *rxd_vector(const RMAC_RXD *rxd, u32 group_valid)

@@ -484,8 +484,7 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     store_station_rx_rate(entry, pRxBlk);
     if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk))
         return;
-    entry->RxBytes += pRxBlk->MPDUtotalByteCnt;
-    entry->RxPackets++;
+    count_station_rx(entry, pRxBlk->MPDUtotalByteCnt);
     packet_control_block(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_HDR_TRANS) // a reassembled frame, of which the chip has translated the first fragment
         return is_data_port_open(pAd, entry) ? deliver_translated_frame(pAd, entry, pRxBlk)

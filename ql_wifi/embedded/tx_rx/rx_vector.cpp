@@ -22,7 +22,6 @@ constexpr HwField ConditionNumber{9, 0xFFC00000};
 constexpr u32 RXV_KIND_CONDITION_NUMBER = 1;
 constexpr u32 VECTOR_WORD_OFFSET = 2;
 
-s32 rcpi_to_dbm(u8 rcpi) { return (rcpi - 220) / 2; }
 s32 as_signed(u32 byte) { return s8(byte); }
 
 // Stores a channel condition number from the report. After the tenth number, the reports are switched off, except

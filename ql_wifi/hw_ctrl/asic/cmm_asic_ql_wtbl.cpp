@@ -4,6 +4,7 @@
 #include "ql_wifi/mac/wtbl.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/rxd.h"
 
 namespace {
 
@@ -241,7 +242,7 @@ void QlRssiGet(VSMP_ADAPTER *pAd, u8 wcid, s8 *rssi)
     const bool found = find_wtbl_entry(pAd, __func__, wcid, &entry);
     const u32 rcpi = found ? reg_read(pAd, dw_addr(entry, 28)) : 0;
     for (u32 chain = 0; chain < 4; chain++) {
-        const s32 dbm = (s32(rcpi >> 8 * chain & 0xFF) - 220) / 2;
+        const s32 dbm = rcpi_to_dbm(u8(rcpi >> 8 * chain));
         rssi[chain] = found && dbm <= 0 ? dbm : nothing_heard;
     }
 }

@@ -89,8 +89,6 @@ static int get_operating_mode(REQUEST &r)
 
 static int get_wireless_range(REQUEST &r)
 {
-    if (!is_user_memory_accessible(r.data.pointer, r.data.length))
-        return -T_EFAULT;
     iw_range *range = os_alloc_zeroed<iw_range>(r.pAd);
     if (!range) {
         LOG(LOG_CFG, LOG_ERROR, "%s: Allocate memory fail!!!\n", "vs54xx_ap_ioctl");
@@ -170,7 +168,7 @@ static constexpr IOCTL_ROW kIoctls[] = {
     {SIOCGIWNAME, IN_RECORD, get_protocol_name},
     {SIOCGIWFREQ, IN_RECORD, get_frequency},
     {SIOCGIWMODE, IN_RECORD, get_operating_mode},
-    {SIOCGIWRANGE, 0, get_wireless_range},
+    {SIOCGIWRANGE, WHOLE_BUFFER, get_wireless_range},
     {SIOCGIWPRIV, NEEDS_NO_INTERFACE, get_private_commands},
     {SIOCGIWAP, IN_RECORD, get_ap_address},
     {SIOCSIWESSID, 0, ignore_set_ssid_request},
@@ -242,10 +240,10 @@ static int resolve_ioctl_interface(REQUEST &r)
 
 static int handle_ioctl(const IOCTL_ROW &row, REQUEST &r)
 {
-    if (row.handle_ioctl)
-        return row.handle_ioctl(r);
     if ((row.needs & WHOLE_BUFFER) && !is_user_memory_accessible(r.data.pointer, r.data.length))
         return -T_EFAULT;
+    if (row.handle_ioctl)
+        return row.handle_ioctl(r);
     const u32 subcode = row.code == CMD_VSPRIV_IOCTL_INFORMATION ? r.user.data.flags : 0;
     return to_errno(VSMP_AP_IoctlHandle(r.pAd, &r.data, row.code, subcode, nullptr, 0));
 }

@@ -253,6 +253,10 @@ TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
     injectTranslatedFrame(address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(200, 1),
                           1 << 27, 0, 0x0508, 60 << 4);
     EXPECT_EQ(Frames{short_whole}, injectFrame(buildDataFrame(c, {.sequence = 60, .fragment = 1})));
+
+    const MAC_TABLE_ENTRY &station = pAd->MacTab.Content[WCID];
+    EXPECT_LT(0u, station.OneSecRxBytes);
+    EXPECT_EQ(station.RxBytes, station.OneSecRxBytes) << "reassembled frames count as traffic of this second, too";
 }
 
 // While a station's port is closed, the driver accepts only EAPOL frames from the station. It drops other data in both

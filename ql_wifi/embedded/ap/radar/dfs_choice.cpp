@@ -207,10 +207,7 @@ void leave_channel_if_in_nop(VSMP_ADAPTER *pAd)
     const bool obeys = pAd->CommonCfg.IEEE80211H && !pAd->DfsParameter.DetRateMode;
     if (!obeys || !is_block_in_non_occupancy(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), BW_20))
         return;
-    const u8 other = get_channel_by_reference(pAd, 1);
-    HcUpdateChannel(pAd, other);
-    store_band_channel_and_cancel_csa(pAd, other);
-    N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
+    replace_channel_before_start(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), get_channel_by_reference(pAd, 1));
 }
 
 // --- centre channels ------------------------------------------------------------------------------------------------

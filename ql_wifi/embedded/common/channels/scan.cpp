@@ -117,16 +117,11 @@ bool queue_restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (must_keep_link_channel(pAd, HcGetBandByWdev(wdev)))
         return false;
     clear_zero_wait_request(pAd);
-    const auto set_channel = [&](u8 channel) {
-        HcUpdateChannel(pAd, channel);
-        store_band_channel_and_cancel_csa(pAd, channel);
-        N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
-    };
     const u8 old = wdev->channel, rf = wmode_2_rfic(wdev->PhyMode);
-    set_channel(best);
+    replace_channel_before_start(pAd, wdev->PhyMode, best);
     const bool restarts = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == 0;
     if (!restarts)
-        set_channel(old);
+        replace_channel_before_start(pAd, wdev->PhyMode, old);
     return restarts;
 }
 

@@ -47,6 +47,13 @@ void store_band_channel_and_cancel_csa(VSMP_ADAPTER *pAd, u8 channel)
             link.PeerExist = FALSE; // the root access point was received on the link's old channel
 }
 
+void replace_channel_before_start(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel)
+{
+    HcUpdateChannel(pAd, channel);
+    store_band_channel_and_cancel_csa(pAd, channel);
+    N_ChannelCheck(pAd, phy_mode, channel);
+}
+
 static void store_channel_and_clear_dfs_stop(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (is_5g_channel(channel)) // DfsStopWifi means that radar has closed all channels, but this one is usable

@@ -19,3 +19,6 @@ int is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel);
 // Stores the channel in all interfaces of the channel's band, also in those that are down: when an interface comes up,
 // the band switches to the interface's channel.
 void store_band_channel_and_cancel_csa(VSMP_ADAPTER *, u8 channel);
+// Replaces the channel of a band that is about to start or restart: the start tunes the radio to it. Interfaces with
+// this PhyMode that use 40 MHz also get a new secondary channel, or 20 MHz if the channel has none.
+void replace_channel_before_start(VSMP_ADAPTER *, u8 phy_mode, u8 channel);

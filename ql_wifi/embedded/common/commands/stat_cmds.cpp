@@ -24,11 +24,9 @@ namespace {
 // --- command "stat" -------------------------------------------------------------------------------------------------
 struct CounterRow {
     const char *text;
-    // null: this chip does not count these events, or print_mac_counters() reads another field
-    u64 MacCounters::*counter;
+    u64 MacCounters::*counter; // null: this chip does not count these events
 };
 constexpr CounterRow kCounters[] = {
-    {"TransmittedFragmentCount = %lld\n", &MacCounters::TxSuccessCount},
     {"MulticastTransmittedFrameCount = %d\n", &MacCounters::MulticastTransmittedFrameCount},
     {"FailedCount = %d\n", &MacCounters::TxFailCount},
     {"RetryCount = %d\n", nullptr},
@@ -39,24 +37,19 @@ constexpr CounterRow kCounters[] = {
     {"FrameDuplicateCount = %d\n", &MacCounters::FrameDuplicateCount},
     {"ReceivedFragmentCount = %d\n", &MacCounters::ReceivedFragmentCount},
     {"MulticastReceivedFrameCount = %d\n", &MacCounters::MulticastReceivedFrameCount},
-    // print_mac_counters() reads RxNoResource, which has only 32 bits
-    {"Rx drop due to out of resource  = %ld\n", nullptr},
+    {"Rx drop due to out of resource  = %ld\n", &MacCounters::RxNoResource},
     {"RealFcsErrCount = %d\n", &MacCounters::RealFcsErrCount},
     {"TransmittedFrameCount = %d\n", &MacCounters::TxSuccessCount},
     {"WEPUndecryptableCount = %d\n", &MacCounters::WEPUndecryptableCount},
 };
-constexpr u32 NO_RESOURCE_ROW = 11;
 
 void print_mac_counters(const VSMP_ADAPTER *pAd)
 {
     const MacCounters &counters = *pAd;
-    for (u32 i = 0; i < std::size(kCounters); i++) {
-        const CounterRow &row = kCounters[i];
-        u64 value = row.counter ? counters.*row.counter : i == NO_RESOURCE_ROW ? counters.RxNoResource : 0;
-        if (i == 0)
-            value = u32(value) + counters.MulticastTransmittedFrameCount;
-        PRINT_ALWAYS(row.text, i == 0 ? value : u32(value));
-    }
+    PRINT_ALWAYS("TransmittedFragmentCount = %lld\n",
+                 u32(counters.TxSuccessCount) + counters.MulticastTransmittedFrameCount);
+    for (const CounterRow &row : kCounters)
+        PRINT_ALWAYS(row.text, row.counter ? u32(counters.*row.counter) : 0);
 }
 
 void DisplayTxAgg(VSMP_ADAPTER *pAd)
@@ -166,7 +159,6 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
     for (const CounterRow &row : kCounters)
         if (row.counter)
             counters.*row.counter = 0;
-    counters.RxNoResource = 0;
     const bool is_new = print_stations_with_mcs_counts(pAd, "\n%pMU - ", answers);
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         os_zero_mem(entry.McsTxCount, sizeof entry.McsTxCount);
