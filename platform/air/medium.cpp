@@ -30,6 +30,11 @@ bool Medium::isChannelUsed(u8 channel) const
     return std::any_of(present.begin(), present.end(), [&](const Listener *l) { return l->isTunedTo(channel); });
 }
 
+static bool canReceive(const Listener &listener, const Frame &frame)
+{
+    return listener.isTunedTo(frame.channel) && listener.detectsFrame(frame);
+}
+
 bool Medium::send(const Listener &from, Frame frame)
 {
     sent++;
@@ -45,7 +50,7 @@ bool Medium::send(const Listener &from, Frame frame)
                                                                       : Fate::Arrives;
     const bool is_received =
         frame.isGroupFrame() || std::any_of(present.begin(), present.end(), [&](const Listener *l) {
-            return l != &from && l->isTunedTo(frame.channel) && l->hasAddress(frame.address(1));
+            return l != &from && canReceive(*l, frame) && l->hasAddress(frame.address(1));
         });
     if (now == Fate::IsLost)
         return frame.isGroupFrame();
@@ -67,7 +72,7 @@ void Medium::deliver(const Listener *from, const Frame &frame)
     const auto now = present;
     const u64 before = departures;
     for (Listener *listener : now)
-        if (listener != from && (departures == before || isPresent(listener)) && listener->isTunedTo(frame.channel))
+        if (listener != from && (departures == before || isPresent(listener)) && canReceive(*listener, frame))
             listener->receiveFrame(frame);
 }
 

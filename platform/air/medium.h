@@ -23,6 +23,8 @@ class Listener {
     virtual bool isTunedTo(u8 channel) const = 0;
     // True: the listener acknowledges unicast frames to this address.
     virtual bool hasAddress(const Address &) const = 0;
+    // True: the frame is strong enough for the listener's receiver.
+    virtual bool detectsFrame(const Frame &) const { return true; }
     // called for each frame that arrives on the listener's channel, except its own frames
     virtual void receiveFrame(const Frame &) = 0;
     virtual Link linkTo(const Address &) const { return {}; }

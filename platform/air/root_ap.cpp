@@ -25,6 +25,7 @@ enum Element : u8 {
     VHT_OPERATION = 192,
 };
 enum Status : u16 {
+    WRONG_CAPABILITIES = 10,
     WRONG_ALGORITHM = 13,
     WRONG_CHALLENGE = 15,
     NO_BASIC_RATES = 18,
@@ -39,7 +40,7 @@ enum Reason : u16 { CLASS_3_FROM_UNASSOCIATED = 7, HANDSHAKE_TIMEOUT = 15, GROUP
 enum Category : u8 { BLOCK_ACK = 3, SA_QUERY = 8 };
 constexpr u8 WPS = 4; // type of the vendor-specific element for WPS
 constexpr u8 PASSPHRASE = 2, PASSPHRASE_SHA256 = 6;
-constexpr u16 PRIVACY = 0x10;
+constexpr u16 ESS = 0x01, PRIVACY = 0x10; // bits of the capability information
 constexpr u64 ANSWER_US = 1'000'000, SA_QUERY_INTERVAL_US = 200'000;
 constexpr u32 TRIES = 4, QUESTIONS = 5;
 
@@ -401,10 +402,12 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
         clients.erase(from);
 }
 
-// Reads cipher, key management and PMF from the elements of an association request, and stores them in the client.
-// Returns 0, or the status code with which the access point refuses the request.
-u16 RootAp::negotiateAssociation(Client &its, std::span<const u8> wanted) const
+// Checks the capabilities of an association request. Reads cipher, key management and PMF from its elements, and stores
+// them in the client. Returns 0, or the status code with which the access point refuses the request.
+u16 RootAp::negotiateAssociation(Client &its, u16 capabilities, std::span<const u8> wanted) const
 {
+    if (!(capabilities & ESS) || (!isOpen() && !(capabilities & PRIVACY)))
+        return WRONG_CAPABILITIES;
     if (air::element(wanted, RATES).empty())
         return NO_BASIC_RATES;
     const auto element = findSecurityElement(wanted, true), wpa = findSecurityElement(wanted, false);
@@ -442,7 +445,8 @@ void RootAp::handleAssociation(const Address &from, const Frame &frame)
     // request is refused for now, and an SA query checks whether the client still uses its keys.
     const bool doubtful = found->second.guards && found->second.pairwise;
     Client its;
-    u16 status = quirks.refuses_association ? quirks.refuses_association : negotiateAssociation(its, wanted);
+    u16 status = quirks.refuses_association ? quirks.refuses_association
+                                            : negotiateAssociation(its, get16(frame.body(), 0), wanted);
     if (doubtful)
         status = LATER;
     its.wmm = net.wmm && !findVendorElement(wanted, 2).empty();

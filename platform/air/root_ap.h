@@ -139,7 +139,8 @@ class RootAp final : public AccessPoint {
 
     void handleAuthentication(const Address &, const Frame &);
     void handleAssociation(const Address &, const Frame &);
-    u16 negotiateAssociation(Client &, std::span<const u8> elements) const; // returns a status code, 0 for success
+    // returns a status code, 0 for success
+    u16 negotiateAssociation(Client &, u16 capabilities, std::span<const u8> elements) const;
     void handleAction(const Address &, Client &, const Frame &);
     void startSaQuery(const Address &, u32 questions);
     void handleData(const Address &, Client *, const Frame &);

@@ -3,6 +3,7 @@
 #include "platform/chip/firmware.h"
 #include "platform/chip/mac_tables.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace chip {
@@ -77,6 +78,18 @@ u32 Antenna::bandTunedTo(u8 channel) const
 }
 
 bool Antenna::hasAddress(const air::Address &address) const { return chip.data->ownMacIndexOf(address) != NO_OWN_MAC; }
+
+// The first band ignores frames below the packet-detect threshold that the host has set for their modulation. The
+// register fields count from -256 dBm, for CCK in steps of 1 dB, and for OFDM in steps of 0.5 dB.
+bool Antenna::detectsFrame(const air::Frame &frame) const
+{
+    constexpr u32 cck = 0x12310, ofdm = 0x1229C;
+    if (bandTunedTo(frame.channel) != 0)
+        return true;
+    const s32 strongest = 256 + *std::max_element(frame.dbm.begin(), frame.dbm.end());
+    return frame.rate.mode == 0 ? strongest >= s32(chip.word(cck) >> 1 & 0xFF)
+                                : 2 * strongest >= s32(chip.word(ofdm) >> 20 & 0x1FF);
+}
 
 // Builds the 802.11 header for an 802.3 frame. The frame goes to a station, to a group or, on a client link, to the
 // root access point.

@@ -18,6 +18,7 @@ class Antenna final : public air::Listener {
 
     bool isTunedTo(u8 channel) const override { return bandTunedTo(channel) < 2; }
     bool hasAddress(const air::Address &) const override;
+    bool detectsFrame(const air::Frame &) const override;
     void receiveFrame(const air::Frame &) override;
     void hearRadar(u8 channel) override;
 

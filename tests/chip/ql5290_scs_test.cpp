@@ -70,7 +70,8 @@ TEST(CarrierSense, EachOpenRestoresTheDefaultThresholds)
     EXPECT_EQ(316u, card.qchip.peek(0x1229C) >> 20 & 0x1FF);
 }
 
-// False alarms are preambles that the receiver detects without a packet behind them, as on a noisy channel.
+// False alarms are preambles that the receiver detects without a packet behind them, as on a noisy channel. The
+// thresholds stay 10 dB below the signal of the weakest station, so that the card still receives its frames.
 TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
 {
     // detected: a register. rts_sent: an offset in the band's counters
@@ -78,6 +79,7 @@ TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     Station &phone = testbed.station("phone");
+    phone.behaviour.dbm.fill(-80);
     ASSERT_TRUE(phone.join("ci"));
     Stack lan = testbed.stack("vn0");
     for (const bool sends : {true, false}) {
@@ -92,5 +94,6 @@ TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
         }
         EXPECT_EQ(sends, 146 < (testbed.qchip.peek(0x12310) >> 1 & 0xFF)) << "CCK";
         EXPECT_EQ(sends, 316 < (testbed.qchip.peek(0x1229C) >> 20 & 0x1FF)) << "OFDM";
+        EXPECT_EQ(50u, lan.receivedMessages().size());
     }
 }

@@ -40,15 +40,20 @@ Station &makeLegacyStation(Testbed &testbed)
 
 } // namespace
 
+// Only a station without OFDM rates needs ERP protection.
 TEST_F(TwoBands, LegacyStationChangesProtectionOfItsBandOnly)
 {
+    constexpr u32 erp = 11; // index of the ERP modes in the firmware's protection settings
     ASSERT_TRUE(testbed.station("laptop").join("five"));
     testbed.wait(2500);
     const auto two = band(0).protection, five = band(1).protection;
+    EXPECT_EQ(std::pair(0, 0), std::pair(int(two[erp]), int(five[erp])));
     Station &old = makeLegacyStation(testbed);
+    old.behaviour.rates = {0x82, 0x84, 0x8B, 0x96};
+    old.behaviour.more_rates.clear();
     ASSERT_TRUE(old.join("two"));
     testbed.wait(2500);
-    EXPECT_NE(two, band(0).protection);
+    EXPECT_EQ(31, band(0).protection[erp]);
     EXPECT_EQ(five, band(1).protection);
     old.leave();
     testbed.wait(5000);

@@ -321,18 +321,19 @@ TEST(RepeaterClient, LinkKeepsItsTxopWhenAStationLeaves)
 {
     RootApTestbed testbed({.ssid = "next door"}, 36, "MACRepeaterEn=1\n");
     ASSERT_TRUE(testbed.join());
-    const auto txop = [&] {
+    const auto clients_txop_aifsn = [&] {
         const u8 set = testbed.qchip.state.bsses[testbed.link.wdev.bss_info_argument.BssIndex].wmm_set;
-        return int(testbed.qchip.firmware->asked.queues[4 * set + 1].txop);
+        const auto &best_effort = testbed.qchip.firmware->asked.queues[4 * set + 1];
+        return std::array<std::size_t, 3>{testbed.root.clients.size(), best_effort.txop, best_effort.aifsn};
     };
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     testbed.kernel.send("apcli0", air::buildEthernetFrame(RootApTestbed::ROOT, phone.address(), "hello"));
     testbed.wait(2000);
-    ASSERT_EQ((std::pair<std::size_t, int>{2, 96}), (std::pair{testbed.root.clients.size(), txop()}));
+    ASSERT_EQ((std::array<std::size_t, 3>{2, 96, 3}), clients_txop_aifsn());
     phone.leave();
     testbed.wait(2000);
-    EXPECT_EQ((std::pair<std::size_t, int>{1, 96}), (std::pair{testbed.root.clients.size(), txop()}));
+    EXPECT_EQ((std::array<std::size_t, 3>{1, 96, 3}), clients_txop_aifsn());
 }
 
 // A bridge sends broadcasts, and unicasts to unknown receivers, over both links. A host has a repeater client on one

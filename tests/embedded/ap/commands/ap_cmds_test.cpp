@@ -74,6 +74,7 @@ TEST_F(ApCommands, ValidValuesAreStoredAndInvalidRefused)
         {"WmmCapable=1", true, 1, [&] { return main.wdev.bWmmCapable; }},
         {"UAPSDCapable=7", true, 1, [&] { return main.UapsdCapable; }},
         {"CountryString=korea", true, 1, region},
+        {"CountryString=korea", true, 5, [&] { return cfg.CountryRegionABand; }},
         {"CountryString=united states", true, 'U' << 16 | 'S' << 8 | ' ', code},
         {"CountryString=Debug", false, 0, region},
         {"CountryCode=DE", true, 'D' << 16 | 'E' << 8 | ' ', code},

@@ -538,11 +538,11 @@ TEST(ChannelWidths, HtModeRestoresTheConfiguredWidth)
     }
 }
 
-// The neighbouring access point is there before the band starts, so both BSSs begin with 20 MHz.
+// An access point with HT is there on another channel before the band starts, so both BSSs begin with 20 MHz.
 TEST(ChannelWidths, DisablingCoexistenceRestores40Mhz)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
-    const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));
+    const air::RootAp neighbour(testbed.air, OTHER, 8, {.ssid = "neighbour"});
     ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
     Station &phone = testbed.station("phone");
     for (const u8 width : {0, 1}) {
