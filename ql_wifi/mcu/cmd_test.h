@@ -43,8 +43,8 @@ WIRE_SIZE(CMD_ATE_TEST, 16);
 // The settings that are listed in test_mode/ate_backup.cpp are restored when the test mode ends.
 [[nodiscard]] int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
 
-// Values of `type` for QlCmdCfgOnOff(): the feature that is switched on or off. Types above 8 are unknown: the command
-// is sent all the same, with ATE_NONE in CMD_ATE_TEST::function.
+// Values of `type` for QlCmdCfgOnOff(): the feature that is switched on or off. For an unknown type (above 8),
+// CMD_ATE_TEST::function is ATE_NONE, and the command is still sent.
 enum : u8 {
     ATE_CFG_ONOFF_TSSI = 0,
     ATE_CFG_ONOFF_DPD = 1,

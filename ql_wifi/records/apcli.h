@@ -136,9 +136,10 @@ struct LINK_CONFIG {
     // 1: the last scan was cancelled before it found a suitable network. If the link then finds no access point by
     // probe requests, it scans again.
     u8 ScanAgain;
-    u32 ScanTime; // tick at which the last scan for the link's lost network began (start_auto_connect_scan)
-    // The network that this scan searched for. SsidLen is 0 if there was no such scan since the link was last
-    // authorized.
+    // ScanTime: tick at which the last scan for the link's lost network began (start_auto_connect_scan).
+    // ScannedNetwork: the network that this scan searched for. Its SsidLen is 0 if no such scan has begun since the
+    // link was last authorized.
+    u32 ScanTime;
     SCANNED_NETWORK ScannedNetwork;
     // Number of times that automatic connect has changed the band's width or channel since its last scan.
     u8 BwAdjustCnt;
@@ -173,8 +174,9 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     // only logged.
     u32 BeaconTick, BeaconNow32;
     u32 LinkUpTime; // time at which the link last joined a root access point, in ticks; 0: never
-    // Time for which the link must be connected before it counts as steady (is_link_steady), in ticks: 2 min. Doubles
-    // each time that the link is lost, up to an hour. Returns to 2 min with a join an hour or more after the last join.
+    // Number of ticks for which the link must be connected before it counts as steady (is_link_steady). The first value
+    // is 2 min. The value doubles each time that the link is lost, up to an hour. If an hour or more has passed between
+    // two joins, it is 2 min again.
     u32 SteadyAfter;
     UNCONFIRMED_SWITCH UnconfirmedSwitch;
     u8 ReplayCounter[8]; // replay counter of the link's reports of TKIP MIC failures

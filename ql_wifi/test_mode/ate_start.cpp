@@ -433,8 +433,8 @@ int restart_access_point_after_test(VSMP_ADAPTER *pAd)
     return first_failure(status, are_bsses_accepted_by_fw(pAd, RF_CAP_2G | RF_CAP_5G) ? 0 : STATUS_FAIL);
 }
 
-// Undoes a failed start of the test mode, and leaves the access point running. stopped: true if the start
-// had already called stop_access_point_for_test().
+// Undoes a failed start of the test mode, and leaves the access point running. stopped: true if the start had already
+// called stop_access_point_for_test().
 void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
 {
     if (stopped) {

@@ -176,8 +176,9 @@ static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 }
 
 // Chooses the MAC address with which the client joins the root access point. False: all possible addresses are in use.
-// slot: the client's slot, which still contains the addresses of its last host and client. If the host had this slot
-// before, it keeps its address, also over another link: the router's ARP entry for the host then stays right.
+// slot: the client's slot, which still contains the addresses of its last host and client. If "station" is this last
+// host, the new client gets the address of the last client, also over another link: the router's ARP entry for the host
+// then stays right.
 static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const REPT_CLI_ENTRY &slot,
                                            const u8 *station, u8 (&addr)[ADDR_LEN])
 {
@@ -245,7 +246,8 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         pAd->MacTab.tr_entry[used.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
         has_repeater_client_on_another_card(pAd, station))
         return REPT_TX_LINK;
-    // The bridge may still use the link that carried the group frames before. The host's client needs the present one.
+    // The bridge may still use the link that carried the group frames before. The host's client must use the link that
+    // carries them now.
     APCLI_ENTRY &entry = link_that_forwards_group_frames(link);
     if (entry.pAd != pAd)
         return REPT_TX_LINK;
@@ -372,7 +374,7 @@ static bool has_ended_with_link(const REPT_CLI_ENTRY &client)
     case APCLI_DISCONNECT_SUB_APCLI_IF_DOWN:
     case APCLI_DISCONNECT_SUB_BEACON_MISS:
     case APCLI_DISCONNECT_SUB_REPT_BIND_OTHER:
-        return client.DownReason != APCLI_LINKDOWN_RECV_DEASSOC; // false: the number is an 802.11 reason code
+        return client.DownReason != APCLI_LINKDOWN_RECV_DEASSOC; // false: DownSubReason is an 802.11 reason code
     default:
         return false;
     }

@@ -15,8 +15,8 @@ int start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // returns FALSE if 
 // don't count, nor do scans for another SSID, BSSID or security.
 bool has_scanned_within(const APCLI_ENTRY &, u32 seconds);
 // True: the link has to wait before it scans for its lost network again. During a scan, the BSSs of the band serve no
-// stations. So while the hosts are online over another link, a scan begins only 2 min after the scan before. A
-// cancelled scan is repeated without this pause.
+// stations. So while the hosts are online over another link, a scan begins only 2 min after the last scan began.
+// A cancelled scan is repeated without this pause.
 bool must_postpone_scan(const APCLI_ENTRY &);
 
 // True: automatic connect is scanning for this link, which may be disabled meanwhile. Code that ends the scan early has
@@ -40,5 +40,5 @@ int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *, WDEV *, const CANDIDATE *);
 bool are_bsses_narrow_for_link(VSMP_ADAPTER *, const APCLI_ENTRY &);
 // Gives the BSSs of the band their configured width again, after they were narrowed for this link.
 void restore_bss_widths(VSMP_ADAPTER *, const APCLI_ENTRY &);
-// Restores the BSS widths as restore_bss_widths() does. The band's secondary channel will be on this side (EXT_CHA_*).
+// Does the same as restore_bss_widths(), and moves the band's secondary channel to the given side (EXT_CHA_*).
 void restore_bss_widths_on_side(VSMP_ADAPTER *, APCLI_ENTRY &, u8 side);

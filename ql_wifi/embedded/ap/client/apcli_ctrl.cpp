@@ -262,7 +262,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who || who.client || ScanRunning(pAd))
         return;
     APCLI_ENTRY &link = *who.link;
-    // A join would tune the radio back to its channel, and the coexistence scan would miss neighbouring networks.
+    // A join would tune the radio to the link's channel, and the coexistence scan would miss neighbouring networks.
     if (pAd->bBssCoexScanning && !is_5g_channel(link.wdev.channel))
         return;
     const WSC_CTRL &wsc = link.WscControl;

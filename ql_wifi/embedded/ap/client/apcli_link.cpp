@@ -441,8 +441,8 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
         return;
     const u8 cli_idx = who.client ? who.client->CliIdx : CLI_IDX_LINK;
     pAd->ApCfg.ApCliUpCount--;
-    // A command, WPS or a restart of the band disconnects a link while it may not connect. This says nothing about the
-    // link's quality, nor does a failed handshake.
+    // Only the loss of an authorized link counts. may_connect() is false if a command, WPS or a restart of the band has
+    // disconnected the link, which says nothing about the link's quality.
     if (!who.client && may_connect(link) && pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED)
         link.SteadyAfter = std::min(2 * link.SteadyAfter, MAX_STEADY_TICKS);
     delete_root_ap_entry(pAd, conn);
