@@ -237,13 +237,13 @@ void QlAsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
 
 void QlRssiGet(VSMP_ADAPTER *pAd, u8 wcid, s8 *rssi)
 {
-    constexpr s8 nothing_heard = -127;
+    constexpr s8 no_valid_value = -127;
     WTBL_ENTRY entry;
     const bool found = find_wtbl_entry(pAd, __func__, wcid, &entry);
     const u32 rcpi = found ? reg_read(pAd, dw_addr(entry, 28)) : 0;
     for (u32 chain = 0; chain < 4; chain++) {
         const s32 dbm = rcpi_to_dbm(u8(rcpi >> 8 * chain));
-        rssi[chain] = found && dbm <= 0 ? dbm : nothing_heard;
+        rssi[chain] = found && dbm <= 0 ? dbm : no_valid_value;
     }
 }
 
