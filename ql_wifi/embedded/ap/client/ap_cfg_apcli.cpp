@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"

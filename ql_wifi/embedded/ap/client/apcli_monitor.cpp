@@ -43,7 +43,9 @@ static void log_reconnect_to_root_ap(const APCLI_ENTRY &link, u32 now, bool is_s
     LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d time now: %lu\n", idx, now);
 }
 
-void disconnect_from_root_ap(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
+// Requests the management task to disconnect the link's repeater clients and the link. An enabled link then joins
+// again. reason: APCLI_DISCONNECT_SUB_*
+static void disconnect_from_root_ap(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
 {
     if (!link.bValid)
         return;

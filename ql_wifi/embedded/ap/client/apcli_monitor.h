@@ -6,9 +6,6 @@
 #include <span>
 
 void ApCliIfMonitor(VSMP_ADAPTER *); // called every 2 s
-// Requests the management task to disconnect the link's repeater clients and the link. An enabled link then joins
-// again. reason: APCLI_DISCONNECT_SUB_*
-void disconnect_from_root_ap(VSMP_ADAPTER *, const APCLI_ENTRY &, u32 reason);
 // Sets the transmit bursts (TXOP) of a link by its traffic in Mbit/s. Called every second.
 void apcli_dync_txop_alg(VSMP_ADAPTER *, WDEV *, u32 tx_mbit, u32 rx_mbit);
 
