@@ -146,8 +146,11 @@ class RootAp final : public AccessPoint {
     void handleData(const Address &, Client *, const Frame &);
     void bridgeFrame(std::span<const u8> ethernet);
 
-    // sends the message up to four times, and deauthenticates a client that answers none of them
+    // Begins a step of a handshake: sends an EAPOL-Key message to the client, and expects the next message as its
+    // answer.
     void sendKeyMessage(const Address &, u8 message);
+    // Called every second until the client has answered. Sends the message of this step up to four times, and then
+    // deauthenticates the client.
     void sendKeyMessageOrDeauth(const Address &, u32 step);
     Bytes buildKeyMessage(Client &, u8 number);
     Bytes buildKeyFrame(Client &, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const;

@@ -213,7 +213,8 @@ static bool would_widening_need_full_cac(VSMP_ADAPTER *pAd, const BCN_IE_LIST &l
 
 // Widens the channel of the link and of the BSSs on its band after the root access point has widened its channel. Each
 // change interrupts the connection for some seconds, so only a steady link does this: some access points change their
-// width all the time, and beacons can be forged. The link then needs twice the time to count as steady again.
+// width all the time, and beacons can be forged. Each time that the link joins again for this reason, it needs twice
+// the time to count as steady.
 static void follow_wider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MAC_TABLE_ENTRY *root,
                                  const BCN_IE_LIST &list)
 {
