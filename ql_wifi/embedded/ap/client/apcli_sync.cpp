@@ -172,13 +172,6 @@ struct SECURITY_SUITES {
     u32 AKMMap, PairwiseCipher, GroupCipher;
 };
 
-void store_suites(JOIN_RECORD &aux, const SECURITY_SUITES &both)
-{
-    aux.AKMMap = both.AKMMap;
-    aux.PairwiseCipher = both.PairwiseCipher;
-    aux.GroupCipher = both.GroupCipher;
-}
-
 bool uses_no_security(const SEC_CONFIG &own) { return own.AuthMode & AKM_OPEN && own.PairwiseCipher & CIPHER_NONE; }
 
 // Returns the authentication mode and cipher for a network without security elements: open or, if the network has the
@@ -446,18 +439,14 @@ void end_probe_window(VSMP_ADAPTER *pAd, const LinkOrClient &who)
         queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
-// Chooses the authentication mode and cipher again for the access point that the link has chosen, since the user may
-// have changed the settings meanwhile. False: the access point no longer suits the link.
-bool refresh_security_suites(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+// True: the user has replaced the authentication mode or cipher that the link and its chosen access point have in
+// common. The link could otherwise join an open access point after the user has configured a key.
+bool has_security_changed_since_choice(const APCLI_ENTRY &link)
 {
-    JOIN_RECORD &aux = link.MlmeAux;
-    const s32 index = BssTableSearch(&pAd->ScanTab, aux.Bssid, aux.Channel);
-    SECURITY_SUITES both;
-    apply_security_and_pmf_settings(link.wdev.SecConfig);
-    if (index == BSS_NOT_FOUND || !find_common_security(link, pAd->ScanTab.BssEntry[index], &both))
-        return false;
-    store_suites(aux, both);
-    return true;
+    const JOIN_RECORD &aux = link.MlmeAux;
+    const SEC_CONFIG &own = link.wdev.SecConfig;
+    return !aux.ForWps && aux.AKMMap &&
+           (!(aux.AKMMap & auth_mode_for_next_start(own)) || !(aux.PairwiseCipher & cipher_for_next_start(own)));
 }
 
 void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -468,7 +457,7 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const u8 *b = who.link->MlmeAux.Bssid;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - ProbeTimeoutAtJoinAction\n");
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%pM\n", b);
-    if (!is_zero_addr(b) && refresh_security_suites(pAd, *who.link)) {
+    if (!is_zero_addr(b) && !has_security_changed_since_choice(*who.link)) {
         end_probe_window(pAd, who);
         return;
     }
@@ -498,7 +487,9 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
                           const SECURITY_SUITES &both)
 {
     JOIN_RECORD &aux = link.MlmeAux;
-    store_suites(aux, both);
+    aux.AKMMap = both.AKMMap;
+    aux.PairwiseCipher = both.PairwiseCipher;
+    aux.GroupCipher = both.GroupCipher;
     aux.RsnCap = entry.RsnCapability;
     aux.OffersSha256 = entry.IsSupportSHA256KeyDerivation;
     aux.ForWps = is_wps_window_open(link.WscControl);

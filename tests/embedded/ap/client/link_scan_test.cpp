@@ -355,6 +355,20 @@ TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
     }
 }
 
+// The user configures a key after the link has chosen an open access point, and before it joins.
+TEST(LinkSecurity, KeyConfiguredDuringTheSearchPreventsJoiningAnOpenRootAp)
+{
+    RootApTestbed testbed({.ssid = "next door"});
+    openInterfaces(testbed, {"vn0", "apcli0"});
+    for (u32 ms = 0; ms < 5000 && !testbed.link.MlmeAux.AKMMap; ms++)
+        testbed.wait(1);
+    ASSERT_EQ(u32(AKM_OPEN), testbed.link.MlmeAux.AKMMap) << "the link has chosen the access point";
+    for (const char *command : {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame"})
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    testbed.wait(5000);
+    EXPECT_FALSE(testbed.root.client(testbed.up.address()));
+}
+
 // Two links search for the same SSID. If a security setting has only one value, the value applies to the first link
 // only.
 TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
