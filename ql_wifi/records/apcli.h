@@ -103,16 +103,6 @@ struct UNCONFIRMED_SWITCH {
     u8 FailedChecks;
 };
 
-// The settings by which a scan of automatic connect chooses networks.
-struct SCANNED_NETWORK {
-    char Ssid[SSID_LEN_MAX];
-    u8 SsidLen;
-    u8 Bssid[ADDR_LEN]; // zeros: any access point with the SSID
-    u32 AuthMode, Cipher;
-
-    bool operator==(const SCANNED_NETWORK &) const = default;
-};
-
 // The settings of a link, and the state of its search for an access point. The whole struct is cleared each time the
 // card opens, before the profile is read.
 struct LINK_CONFIG {
@@ -136,11 +126,7 @@ struct LINK_CONFIG {
     // 1: the last scan was cancelled before it found a suitable network. If the link then finds no access point by
     // probe requests, it scans again.
     u8 ScanAgain;
-    // ScanTime: tick at which the last scan for the link's lost network began (start_auto_connect_scan).
-    // ScannedNetwork: the network that this scan searched for. Its SsidLen is 0 if no such scan has begun since the
-    // link was last authorized.
-    u32 ScanTime;
-    SCANNED_NETWORK ScannedNetwork;
+    u32 ScanTime; // tick at which the last scan of automatic connect began; 0: none
     // Number of times that automatic connect has changed the band's width or channel since its last scan.
     u8 BwAdjustCnt;
     CANDIDATE_TABLE CandidateTab;

@@ -665,7 +665,7 @@ static bool is_outside_wanted_network(const APCLI_ENTRY &link)
 
 void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 pause_s = 23;
+    constexpr u32 pause_s = 23; // between two scans of a link
     const AP_CFG &ap = pAd->ApCfg;
     if (!ap.RepeaterEnable || ap.MACRepeaterOuiMode != CLIENT_ADDR_WITH_VENDOR_OUI || ap.ApCliTab[0].ScanPending ||
         ap.ApCliTab[1].ScanPending)
@@ -678,7 +678,8 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
             link.ApCliAutoConnectRunning, link.AutoConnectMode, link.ScanPending,
             pAd->Mlme.OneSecPeriodicRound % pause_s);
         if (ScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
-            !is_outside_wanted_network(link) || has_scanned_within(link, pause_s) || must_postpone_scan(link))
+            !is_outside_wanted_network(link) ||
+            (link.ScanTime && VSMP_GetCurrentSystemTime(nullptr) - link.ScanTime <= pause_s * OS_HZ))
             continue;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,
             SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);

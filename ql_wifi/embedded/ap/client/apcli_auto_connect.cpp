@@ -145,28 +145,6 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
     enable_link(*link);
 }
 
-static SCANNED_NETWORK network_to_scan_for(const APCLI_ENTRY &link)
-{
-    const SEC_CONFIG &sec = link.wdev.SecConfig;
-    SCANNED_NETWORK network{
-        .SsidLen = link.WantedSsidLen, .AuthMode = auth_mode_for_next_start(sec), .Cipher = cipher_for_next_start(sec)};
-    os_move_mem(network.Ssid, link.WantedSsid, link.WantedSsidLen);
-    os_move_mem(network.Bssid, link.WantedBssid, ADDR_LEN);
-    return network;
-}
-
-bool has_scanned_within(const APCLI_ENTRY &link, u32 seconds)
-{
-    return link.ScannedNetwork == network_to_scan_for(link) &&
-           VSMP_GetCurrentSystemTime(nullptr) - link.ScanTime <= seconds * OS_HZ;
-}
-
-bool must_postpone_scan(const APCLI_ENTRY &link)
-{
-    constexpr u32 pause_s = 2 * 60;
-    return !link.ScanAgain && has_scanned_within(link, pause_s) && another_link_reaches_wanted_network(&link.wdev);
-}
-
 int start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     if (link.ScanPending || !link.WantedSsidLen)
@@ -181,7 +159,6 @@ int start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     link.ScanAgain = FALSE;
     link.BwAdjustCnt = link.CandidateTab.Nr = 0;
     link.ScanTime = VSMP_GetCurrentSystemTime(nullptr);
-    link.ScannedNetwork = network_to_scan_for(link);
     return TRUE;
 }
 

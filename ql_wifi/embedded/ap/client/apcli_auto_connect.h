@@ -11,13 +11,6 @@ int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);
 // last network, automatic connect ends.
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *, WDEV *);
 int start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // returns FALSE if no scan can begin
-// True: start_auto_connect_scan() has begun a scan in the last "seconds". Scans before the link was last authorized
-// don't count, nor do scans for another SSID, BSSID or security.
-bool has_scanned_within(const APCLI_ENTRY &, u32 seconds);
-// True: the link has to wait before it scans for its lost network again. During a scan, the BSSs of the band serve no
-// stations. So while the hosts are online over another link, a scan begins only 2 min after the last scan began.
-// A cancelled scan is repeated without this pause.
-bool must_postpone_scan(const APCLI_ENTRY &);
 
 // True: automatic connect is scanning for this link, which may be disabled meanwhile. Code that ends the scan early has
 // to enable the link.

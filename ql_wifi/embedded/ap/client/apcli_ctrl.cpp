@@ -183,10 +183,7 @@ void handle_root_ap_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 void end_link_and_repeater_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     const bool was_joining = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForWps;
-    // The first scan after the loss of a connection doesn't wait for the pause between scans (must_postpone_scan).
-    if (has_open_port(pAd, *who.link))
-        who.link->ScannedNetwork.SsidLen = 0;
-    else if (was_joining) // the link was not authorized: its join has failed
+    if (was_joining && !has_open_port(pAd, *who.link)) // the link was not authorized: its join has failed
         note_failed_root_ap(*who.link);
     for_each_repeater_client_of_link(pAd, *who.link, [&](const LinkOrClient &client) {
         // Without a deauthentication, a root access point with PMF would at first refuse the client's next association.
@@ -329,7 +326,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     link.CtrlState = APCLI_LINK_IDLE;
     link.ProbeReqCnt = 0;
     clear_chosen_root_ap(who);
-    if ((link.AutoConnectMode == 1 || link.ScanAgain) && !must_postpone_scan(link))
+    if (link.AutoConnectMode == 1 || link.ScanAgain)
         start_auto_connect_scan(pAd, link);
     else
         end_join_and_try_next_candidate(pAd, who);

@@ -62,22 +62,6 @@ bool another_link_forwards_group_frames(const WDEV *link)
     return &link_that_forwards_group_frames(link).wdev != link;
 }
 
-bool another_link_reaches_wanted_network(const WDEV *link)
-{
-    const APCLI_ENTRY &searching = link_entry_of_wdev(link);
-    if (!VsmpOSNetDevIsBridged(link->if_dev))
-        return false;
-    bool reaches = false;
-    for_each_card([&](const VSMP_ADAPTER *card) {
-        reaches |= std::ranges::any_of(card->ApCfg.ApCliTab, [&](const APCLI_ENTRY &other) {
-            return &other != &searching && is_bridged_and_authorized(other) &&
-                   other.SsidLen == searching.WantedSsidLen &&
-                   os_equal_mem(other.Ssid, searching.WantedSsid, other.SsidLen);
-        });
-    });
-    return reaches;
-}
-
 // --- hosts behind the root access point ------------------------------------------------------------------------------
 static bool are_two_links_connected()
 {

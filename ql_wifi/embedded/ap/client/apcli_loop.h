@@ -29,9 +29,6 @@ bool are_links_to_same_network(const WDEV *link, const WDEV *other);
 // Records that both links lead to the same network. Called when one of them has received a frame that the other has
 // sent.
 void mark_links_to_same_network(const WDEV *link, const WDEV *other);
-// True: the hosts of this link are online without it. A bridge connects the link with another authorized link, which
-// has joined the network that this link searches for.
-bool another_link_reaches_wanted_network(const WDEV *link);
 
 // note_host_behind_root_ap() records a host from which a link has received a frame. was_recently_heard_behind_root_ap()
 // returns true for one second after that, and the host then gets no repeater client. The reason: a bridge forwards the

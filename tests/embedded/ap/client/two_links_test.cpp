@@ -549,37 +549,6 @@ TEST(LinkScan, LinkJoinsOnTheChannelNamedInTheBeacon)
     EXPECT_EQ(7, testbed.link.wdev.channel);
 }
 
-// The router's 5 GHz radio is off at night. The 2.4 GHz link keeps the hosts online, so the 5 GHz link rarely scans,
-// and the BSS on 5 GHz goes on serving. A new BSSID ends this pause.
-TEST(LinkScan, PausesWhileTheOtherLinkIsConnected)
-{
-    const struct {
-        const char *search, *more;
-    } cases[] = {{"ApCliAutoConnect=3", ""}, {"ApCliAutoConnect=1", "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n"}};
-    for (const auto &c : cases) {
-        BridgedLinks testbed(c.more);
-        testbed.up.changeNetwork({.ssid = "down"});
-        ASSERT_EQ(0, testbed.set("apcli1", "ApCliSsid=down"));
-        ASSERT_EQ(0, testbed.set("apcli1", c.search));
-        testbed.wait(5000);
-        ASSERT_TRUE(testbed.waitUntilLinksJoined());
-        testbed.up.silent = true;
-        testbed.up.removeAllClients();
-        u32 beacons = 0;
-        testbed.air.tap = [&, own = testbed.stack("vn1").address()](const Frame &frame) {
-            beacons += frame.kind() == BEACON && frame.address(2) == own;
-        };
-        testbed.wait(60'000);
-        testbed.air.tap = nullptr;
-        EXPECT_LT(550u, beacons) << "of 586; " << c.search;
-
-        testbed.up.scheduleChannelSwitch(149, 0, false);
-        testbed.up.silent = false;
-        ASSERT_EQ(0, testbed.set("apcli1", "ApCliBssid=02:00:00:00:00:08"));
-        EXPECT_TRUE(waitUntilJoined(testbed, "apcli1", testbed.up, 20)) << c.search;
-    }
-}
-
 // While other queues are busy, the client links and the main BSS send no TXOP bursts from the best-effort queue. A link
 // that was disabled when the other queues became idle once stayed without bursts.
 TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
