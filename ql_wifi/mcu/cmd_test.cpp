@@ -3,7 +3,6 @@
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate_backup.h"
 
 // --- the command for all functions ------------------------------------------------------------------------------
 
@@ -11,7 +10,6 @@ int QlCmdATETest(VSMP_ADAPTER *pAd, const CMD_ATE_TEST &test)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_ATE_TEST, .flags = FW_SEND_ONLY, .category = LOG_BF};
     LOG(LOG_BF, LOG_TRACE, "%s:struct size %lu", __func__, sizeof test);
-    ate_track_fw_setting(pAd, test.function, test.param);
     return send_cmd(pAd, __func__, op, test);
 }
 
@@ -157,6 +155,5 @@ int QlCmdATESetPowerDropLevel(VSMP_ADAPTER *pAd, u8 level, u8 band)
 int QlCmdClockSwitchDisable(VSMP_ADAPTER *pAd, u8 disable)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_CLOCK_SWITCH_DISABLE, .flags = CMD_FLAG_NEED_RSP, .category = LOG_BF};
-    ate_track_fw_setting(pAd, ATE_BK_CLOCKS, {});
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{disable});
 }

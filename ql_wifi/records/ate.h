@@ -128,9 +128,6 @@ struct ATE_BAND_INFO {
     // 1: the radio was off before the test. The start of the test has switched it on, and the end switches it off again
     u8 RadioWasOff;
     u64 OwnMacs; // bit n: the test has opened own MAC address n on this band, and the end of the test closes it
-    // Bit n: the test has changed the firmware setting kFunctions[n] of ate_backup.cpp. Settings of the whole card are
-    // recorded in band 0.
-    u16 ChangedFunctions;
 
     // BFBackoffEn: 1 if channel switches limit the power of beamformed frames. PowerPercentEn and PowerPercent are only
     // stored. The switch for the SKU limits is TestSkuOn (power_limits.h).
@@ -321,7 +318,6 @@ struct ATE_CTRL {
     u32 en_log; // ATE_LOG_*
     ATE_LOG_CB LogCb[ATE_LOG_BUFFER_NUM];
     ATE_BK_CR BkCr[ATE_BK_CR_NUM];
-    u32 BkFreqOffset;
     u8 ManualFreqSet; // 1: the end of the test restores the frequency registers. No command sets this yet
 
     // Signalled when the TX thread has started, when a capture status has arrived, and when a requested beamforming

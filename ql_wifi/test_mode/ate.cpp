@@ -66,7 +66,6 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)
 
 // --- bands and interfaces ------------------------------------------------------------------------------------------
 u8 ate_band_count(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
-u32 ate_path_mask_per_band(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 0x3 : 0xF; }
 
 ATE_BAND_INFO *find_ate_band(VSMP_ADAPTER *pAd, s32 band)
 {

@@ -37,7 +37,6 @@ void ate_mark_station_for_cleanup(VSMP_ADAPTER *, u8 wcid);
 
 // --- bands of a test -----------------------------------------------------------------------------------------------
 u8 ate_band_count(const VSMP_ADAPTER *);
-u32 ate_path_mask_per_band(const VSMP_ADAPTER *);       // returns a bit for each antenna path of one band
 ATE_BAND_INFO *find_ate_band(VSMP_ADAPTER *, s32 band); // returns null if the card has no such band
 // Returns the interface that sends the band's test frames. Returns null if no test runs or the band has no interface.
 WDEV *ate_wdev_of_band(VSMP_ADAPTER *, u8 band);

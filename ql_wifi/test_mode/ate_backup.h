@@ -1,13 +1,9 @@
-// Saves and restores what a factory test changes: registers, and settings of the firmware.
+// Saves and restores the registers that a factory test changes.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-#include <span>
-
 struct VSMP_ADAPTER;
-
-// --- saved registers -----------------------------------------------------------------------------------------------
 
 // Saves the value of a register, unless it is already saved. type: ATE_BK_TYPE_*. Returns:
 // - 0 if the value is saved
@@ -25,12 +21,3 @@ constexpr int ATE_BK_NOT_SAVED = 2;
 
 // Register that the private command "ATEConTxETxBfGdProc" changes on the golden device of a beamforming test.
 constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280;
-
-// --- settings made by the firmware's test command -------------------------------------------------------------------
-// Records that a firmware command is about to change a setting, so that the end of the test restores the setting.
-// function: number of the test function, or ATE_BK_CLOCKS. param: parameters of the firmware command. Does nothing
-// outside a test.
-void ate_track_fw_setting(VSMP_ADAPTER *, u8 function, std::span<const u8> param);
-// Function number that stands for clock switching, which has a firmware command of its own.
-constexpr u8 ATE_BK_CLOCKS = 0xFF;
-[[nodiscard]] int ate_restore_fw_settings(VSMP_ADAPTER *); // restores the normal value of each recorded setting

@@ -194,7 +194,9 @@ static int set_antenna_paths_enabled(VSMP_ADAPTER *pAd, u32 antennas, bool on)
     return status;
 }
 
-static u32 antenna_mask_of_band(const VSMP_ADAPTER *pAd, u8 band) { return ate_path_mask_per_band(pAd) << 2 * band; }
+// Returns a bit for each antenna path of one band.
+static u32 path_mask_per_band(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 0x3 : 0xF; }
+static u32 antenna_mask_of_band(const VSMP_ADAPTER *pAd, u8 band) { return path_mask_per_band(pAd) << 2 * band; }
 
 int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 {
@@ -205,7 +207,7 @@ int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 
 int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
-    const u32 chosen = u32(selection) & ate_path_mask_per_band(pAd);
+    const u32 chosen = u32(selection) & path_mask_per_band(pAd);
     if (selection <= 0 || !chosen) // 0 selects all antennas. A spatial extension (negative) needs all antennas
         return 0;
     const u32 off = antenna_mask_of_band(pAd, band) & ~(chosen << 2 * band);

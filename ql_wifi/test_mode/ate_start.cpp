@@ -17,7 +17,6 @@
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
@@ -48,24 +47,6 @@
 #include <utility>
 
 namespace {
-
-// Repeats a step until it succeeds, with a pause of 100 ms between two attempts. Gives up after 5 seconds, or when the
-// card is gone. Returns the status of the last attempt. Used for steps that no later step repeats, and that can fail
-// for a short time: memory is short, or the firmware refuses the command.
-template <class Order>
-int retry_for_5_s(VSMP_ADAPTER *pAd, Order order)
-{
-    // Time is limited instead of the number of attempts, since an attempt takes seconds if the firmware doesn't answer.
-    constexpr u32 longest = 5 * OS_HZ, between_ms = 100;
-    const u32 begin = VSMP_GetCurrentSystemTime(nullptr);
-    int status = order();
-    while (status && VSMP_GetCurrentSystemTime(nullptr) - begin < longest &&
-           !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE)) {
-        msleep(between_ms);
-        status = order();
-    }
-    return status;
-}
 
 // --- registers that tests change -----------------------------------------------------------------------------------
 struct TEST_REGISTER {
@@ -260,6 +241,15 @@ int set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
         [=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
+// Restores the receive filter, and resets two settings of the test with which no station could join the access point:
+// the filter for frames of one length, and the times between frames.
+int restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
+{
+    int status = set_rx_filter(pAd, band, FALSE);
+    status = first_failure(status, send_with_one_retry([=] { return QlCmdRxFilterPktLen(pAd, FALSE, band, 0); }));
+    return first_failure(status, send_with_one_retry([=] { return AsicResendSlotTime(pAd, band); }));
+}
+
 // Ends a running CAC. Otherwise, the firmware would keep the band silent for good. The radio is switched off until the
 // firmware has dropped the frames that it has held back: they would be sent on the unchecked channel. The access
 // point's start begins a new CAC.
@@ -278,7 +268,7 @@ int end_running_cac(VSMP_ADAPTER *pAd)
     // frames of other stations, and must not be sent when the radio is on again.
     constexpr u32 held_frames_drop_ms = 100;
     msleep(held_frames_drop_ms);
-    return retry_for_5_s(pAd, [=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
+    return send_with_one_retry([=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
 }
 
 // --- start of a test -----------------------------------------------------------------------------------------------
@@ -287,8 +277,6 @@ int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
     ATE_CTRL &ate = pAd->ATECtrl;
     reset_second_band_settings(pAd);
     if (const int status = run_on_each_band(pAd, [pAd](u8 band) { return init_band_settings_and_buffer(pAd, band); }))
-        return status;
-    if (const int status = send_with_one_retry([=] { return QlCmdGetFreqOffset(pAd, &pAd->ATECtrl.BkFreqOffset); }))
         return status;
     ate.ManualFreqSet = FALSE;
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
@@ -420,7 +408,7 @@ int restart_access_point_after_test(VSMP_ADAPTER *pAd)
     // Reception must work before the start: the access point scans for neighbouring access points to choose its channel
     // width.
     const int opened = run_on_each_band(pAd, [pAd](u8 band) {
-        const int switched = retry_for_5_s(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); });
+        const int switched = send_with_one_retry([=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); });
         return first_failure(switched, send_with_one_retry([=] { return QlATEInitCCK_OFDM_Path(pAd, band); }));
     });
     status = first_failure(status, opened);
@@ -481,10 +469,9 @@ static constexpr END_STEP kEndCardSteps[] = {
          return ate_running(pAd) ? run_on_each_band(pAd, [pAd](u8 band) { return ate_stop_tx_and_rx(pAd, band); }) : 0;
      }},
     {"restore registers", [](VSMP_ADAPTER *pAd, u8) { return restore_registers(pAd); }},
-    {"restore functions", [](VSMP_ADAPTER *pAd, u8) { return ate_restore_fw_settings(pAd); }},
-    {"restore receive filters",
+    {"restore receive filters and timing",
      [](VSMP_ADAPTER *pAd, u8) {
-         return run_on_each_band(pAd, [pAd](u8 band) { return set_rx_filter(pAd, band, FALSE); });
+         return run_on_each_band(pAd, [pAd](u8 band) { return restore_rx_filter_and_timing(pAd, band); });
      }},
     {"close stations and BSSs", [](VSMP_ADAPTER *pAd, u8) { return close_test_stations_and_bsses(pAd); }},
 };
@@ -569,16 +556,13 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     // The test only ends when no carrier or tone is left: it would disturb the access point, and no later command could
     // stop it.
     if (status == 0)
-        status = run_on_each_band(pAd, [pAd](u8 band) {
-            return retry_for_5_s(pAd, [=] { return ate_stop_continuous_tx_and_tone(pAd, band); });
-        });
+        status = run_on_each_band(pAd, [pAd](u8 band) { return ate_stop_continuous_tx_and_tone(pAd, band); });
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
         return status;
     }
     status = ate_clean_up_test(pAd);
     mark_test_mode_off(pAd);
-    resume_recovery(pAd);
     status = first_failure(status, restart_access_point_after_test(pAd));
     if (status)
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);

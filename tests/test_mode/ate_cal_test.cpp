@@ -95,19 +95,16 @@ TEST_F(CalibrationStorage, StoresPaTrimAndPreCalibration)
     }
 }
 
-// The TX power of a test ends with the test, unless a command writes the EEPROM image back to its store.
-TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
+// Together with the flags of a calibration, the driver writes the whole EEPROM image to its file, also with the
+// transmit power that the test has set there.
+TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationAndEepromImage)
 {
     constexpr u8 power = 0x58, tested = 0x0B;
-    // Sets another flag in the word E2P_CAL_FLAGS of the eFuse. The driver creates the image's file from the eFuse, and
-    // must keep this flag.
-    ASSERT_TRUE(qchip.efuse->write(0x50, {0, 0, 0, 0x40}));
     ASSERT_NE(tested, pAd->e2p_buffer[power]);
     pAd->e2p_buffer[power] = tested;
     ASSERT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
     ASSERT_EQ(0, QlATE_Pre_Cal_Proc(pAd, 0, 1));
     wait(100);
-    EXPECT_EQ(tested, pAd->e2p_buffer[power]) << "the test goes on with its own";
 
     u32 restored = 0; // commands that send pre-calibration results
     qchip.firmware->watcher = [&](const chip::Command &command) {
@@ -118,8 +115,8 @@ TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
     close("vn0");
     ASSERT_EQ(0, open("vn0"));
     qchip.firmware->watcher = nullptr;
-    EXPECT_NE(tested, pAd->e2p_buffer[power]);
-    EXPECT_EQ(0x4000 | 2 | E2P_CAL_PRECAL, calibrationFlags());
+    EXPECT_EQ(tested, pAd->e2p_buffer[power]);
+    EXPECT_EQ(2 | E2P_CAL_PRECAL, calibrationFlags());
     EXPECT_LT(0u, restored);
 }
 

@@ -1,15 +1,12 @@
-// After a test, the chip must be in its earlier state. Otherwise the access point might not receive, answer too late,
-// or send with a wrong power or frequency.
+// After a test, the chip's registers, tables and MAC settings must be as before. Otherwise the access point might not
+// receive, answer too late, or send with a wrong power.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "platform/chip/mac_tables.h"
-#include "platform/chip/recovery.h"
 
 #include <sstream>
 
 namespace {
-
-constexpr u8 TEST = 0x3D, CLOCKS = 0x24;
 
 constexpr u32 BAND = 0xBA9D; // placeholder for the band in a list of parameters
 
@@ -58,34 +55,10 @@ std::string describe_state_difference(const RadioState &before, const RadioState
 }
 
 struct RadioStateTestbed : QaToolTestbed {
-    RadioStateTestbed()
-    {
-        qchip.firmware->watcher = [this](const chip::Command &c) {
-            if (c.cid == chip::kExtended && c.ext == TEST)
-                recordTestFunction(c.byte(1), c.payload.from(4));
-            if (c.cid == chip::kExtended && c.ext == CLOCKS)
-                recordTestFunction(CLOCKS, c.payload);
-        };
-    }
-    ~RadioStateTestbed() { qchip.firmware->watcher = nullptr; }
-
-    // Records the last setting of each function that the firmware runs by itself. The start of the access point sets
-    // all other functions, or they have no normal state.
-    void recordTestFunction(u8 function, chip::View told)
-    {
-        constexpr u8 of_band[] = {2, 4, 5, 6, 8}, of_card[] = {10, 18, 21, CLOCKS};
-        const auto is = [function](u8 each) { return each == function; };
-        if (std::any_of(std::begin(of_band), std::end(of_band), is))
-            functions[join_as_hex("function", function, "of band", told[1])] = {told[0]};
-        if (std::any_of(std::begin(of_card), std::end(of_card), is))
-            functions[join_as_hex("function", function)] = {told.word(0)};
-    }
-    std::map<std::string, std::vector<u64>> functions;
-
     RadioState readState()
     {
         wait(100);
-        RadioState all{.parts = functions};
+        RadioState all;
         const chip::Asked &asked = qchip.firmware->asked;
         const chip::State &state = qchip.state;
         const auto add = [&all](const std::string &what, const auto &...values) { all.parts[what] = {u64(values)...}; };
@@ -94,7 +67,6 @@ struct RadioStateTestbed : QaToolTestbed {
             const auto &test = band.test;
             add(join_as_hex("MAC of band", i), test.sends, test.hears, test.vectors, test.for_others, test.only_length,
                 test.tone, test.carrier);
-            add(join_as_hex("corrections of band", i), test.corrects[0], test.corrects[1], test.corrects[2]);
             add(join_as_hex("timing of band", i), band.slot_time, band.sifs, band.rifs, band.eifs);
             const chip::Band &tuned = state.bands[i];
             add(join_as_hex("radio of band", i), tuned.on, tuned.control_channel, tuned.central_channel,
@@ -214,66 +186,25 @@ const Request kQaRequests[] = {
 
 } // namespace
 
-// The driver has not set the functions in this table before the test. So the stop must set them to the firmware's
-// defaults.
-TEST(AteMode, StopRestoresFirmwareDefaults)
+// The firmware keeps what a test has switched, such as a correction of the transmit power, until the card opens again.
+TEST(AteMode, FirmwareSwitchesLastUntilNextOpen)
 {
-    const struct {
-        const char *typed;
-        Request asked;
-        u8 function;
-        chip::Block normal; // default parameters, for the first band
-    } rows[] = {
-        {"ATERXSTREAM=1", {}, 2, {15, 0}},
-        {"ATETXSTREAM=1", {}, 4, {4, 0}},
-        {"ATETSSI=0", {}, 5, {1, 0}},
-        {nullptr, {0x130E, {1, 0, 0}}, 6, {1, 0}},
-        {"ATETempComp=0", {}, 8, {1, 0}},
-        {nullptr, {0x1312, {0, 1, 100}}, 9, {0, 0}},
-        {"ATETXFREQOFFSET=60", {}, 10, {0, 0, 0, 0}},
-        {nullptr, {0x1015, {0, 1, 1, 1}}, 18, {0, 0, 0}},
-        {"ATETXPOWERCTRL=0", {}, 21, {1, 0, 0, 0}},
-    };
+    constexpr u8 by_temperature = 2;
     AteTestbed card;
-    QaTool tool(card.kernel);
-    for (const auto &row : rows) {
-        ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
-        EXPECT_EQ(0,
-                  row.typed ? card.set("vn0", row.typed) : tool.sendRequest(row.asked.id, row.asked.parameters).status);
-        ASSERT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
-        card.wait(10);
-        const chip::Block &told = card.qchip.firmware->asked.test_functions[row.function];
-        ASSERT_EQ(16u, told.size()) << int(row.function);
-        EXPECT_EQ(row.normal, chip::Block(chip::View(told).from(4, row.normal.size()))) << int(row.function);
-    }
-}
-
-// During a test, the driver doesn't answer a chip that recovers from an error. After the test the driver must answer:
-// otherwise the chip would wait forever, and no later error could be recovered.
-TEST(AteMode, ChipRecoveryFinishesAfterStop)
-{
-    AteTestbed card;
-    ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
-    card.qchip.recovery->start();
-    card.wait(1000);
-    EXPECT_TRUE(card.qchip.recovery->running());
-    ASSERT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
-    card.wait(3000);
-    EXPECT_FALSE(card.qchip.recovery->running());
+    const bool &corrects = card.radio_of_band(0).test.corrects[by_temperature];
+    for (const char *command : {"ATE=ATESTART", "ATETempComp=0", "ATE=ATESTOP", "ATE=ATESTART", "ATE=ATESTOP"})
+        ASSERT_EQ(0, card.set("vn0", command)) << command;
+    card.wait(10);
+    EXPECT_FALSE(corrects);
+    EXPECT_EQ(0, card.close("vn0"));
+    ASSERT_EQ(0, card.open("vn0"));
+    EXPECT_TRUE(corrects);
 }
 
 TEST(AteMode, StopRestoresRegistersAndFirmwareState)
 {
     RadioStateTestbed radio;
-    EXPECT_EQ(0, radio.tool.sendRequest(0x1107, {33}).status) << "told without a test, a frequency offset lasts";
     ASSERT_TRUE(radio.runCommands(0, "ATE=ATESTART"));
-    for (const u8 band : {0, 1}) {
-        EXPECT_TRUE(radio.runCommands(band, "ATERXSTREAM=3,ATETXSTREAM=2"));
-        for (const u32 type : {0, 1, 3, 5})
-            EXPECT_EQ(0, radio.tool.sendRequest(0x130E, {type, 1, band}).status);
-    }
-    EXPECT_EQ(0, radio.tool.sendRequest(0x1014, {0}).status);
-    EXPECT_EQ(0, radio.tool.sendRequest(0x1015, {0, 1, 2, 3}).status);
     ASSERT_TRUE(radio.runCommands(0, "ATE=ATESTOP"));
     radio.wait(1000); // by now, the periodic work counts airtime
     const RadioState before = radio.readState();

@@ -185,13 +185,6 @@ void VSMP_MAC_RECOVERY(VSMP_ADAPTER *pAd, u32 status)
     VsmpOsTaskWakeUp(&ctl.SerTask);
 }
 
-void resume_recovery(VSMP_ADAPTER *pAd)
-{
-    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    if (pAd->SerCurStat != SER_STAT_IDLE || ctl.SerEvent & SER_EVENT_STOP_PDMA)
-        VsmpOsTaskWakeUp(&ctl.SerTask);
-}
-
 static int ser_task(void *argument)
 {
     VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);

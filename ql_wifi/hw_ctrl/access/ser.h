@@ -12,7 +12,6 @@ void ser_exit(VSMP_ADAPTER *);
 
 void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // called by a tasklet; wakes the recovery thread
 void HwRecoveryFromError(VSMP_ADAPTER *);          // runs the next step of the recovery
-void resume_recovery(VSMP_ADAPTER *); // called when test mode ends; continues a recovery that test mode has delayed
 
 // Sleeps until a running recovery has ended. During a recovery the firmware refuses every command, and a refused
 // command is lost. Also returns if the chip has not recovered 3 s after the error, or if the card closes.

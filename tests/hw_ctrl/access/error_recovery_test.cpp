@@ -8,7 +8,6 @@
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate_start.h"
 
 #include "platform/chip/data_path.h"
 #include "platform/chip/recovery.h"
@@ -294,33 +293,17 @@ TEST_F(ErrorRecovery, StateMachineFollowsOnlyExpectedEvents)
     EXPECT_TRUE(board.kernel.logged("VSMP_MAC_RECOVERY::ERR! prev state=20, new stat=20"));
 }
 
-TEST_F(ErrorRecovery, ErrorInTestModeIsRecoveredAfterTestModeEnds)
+// In test mode, the driver doesn't answer a chip that recovers from an error. The chip starts anew with the next open.
+TEST_F(ErrorRecovery, ReopenEndsRecoveryThatBeganInTestMode)
 {
     ASSERT_EQ(0, board.set("vn0", "ATE=ATESTART"));
     recovery.start();
     board.kernel.run(1'000'000);
-    ASSERT_TRUE(recovery.running());
-    ASSERT_EQ(0, board.set("vn0", "ATE=ATESTOP"));
-    board.kernel.run(3'000'000);
-    EXPECT_FALSE(recovery.running());
-}
-
-// The recovery began before test mode, and the chip still waits for the driver's remaining answers.
-TEST_F(ErrorRecovery, RecoveryInterruptedByTestModeContinuesAfterIt)
-{
-    for (const Recovery::Event last : {Recovery::Stop, Recovery::Done}) {
-        recovery.silent_after = last;
-        recovery.start();
-        board.kernel.run(105'000 + 10'000 * (last == Recovery::Done));
-        recovery.silent_after = Recovery::None;
-        flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
-        recovery.start(); // the chip reports another error
-        board.kernel.run(200'000);
-        EXPECT_TRUE(recovery.running());
-        mark_test_mode_off(pAd);
-        resume_recovery(pAd);
-        board.kernel.run(200'000);
-        EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << last;
-        EXPECT_EQ(ALL, sendAndCountDeliveredFrames()) << last;
-    }
+    EXPECT_TRUE(recovery.running());
+    EXPECT_EQ(0, board.set("vn0", "ATE=ATESTOP"));
+    EXPECT_EQ(0, board.close("vn0"));
+    openWithStation();
+    EXPECT_EQ(ALL, sendAndCountDeliveredFrames());
+    EXPECT_TRUE(runRecovery()) << "of the next error";
+    EXPECT_EQ(ALL, sendAndCountDeliveredFrames());
 }

@@ -187,7 +187,7 @@ int add_eeprom_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
     LOG(LOG_BF, LOG_OFF, "raised E2P 0x52 = %x\n", raised);
     if (const int status = pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, raised) : 0)
         return status;
-    return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_set_bits_in_bin(pAd, E2P_CAL_FLAGS, flags) ? 0 : STATUS_FAIL;
+    return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_write_to_bin(pAd) ? 0 : STATUS_FAIL;
 }
 
 static void restore_pa_trim(VSMP_ADAPTER *pAd, u16 flags)

@@ -99,85 +99,36 @@ static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create)
         LOG(LOG_HW, LOG_OFF, "Can't find bin file and Efuse is no good, Load EEPROM Buffer from default BIN.\n");
 }
 
-// Loads the image file, or else the image from the eFuse or the chip's default image. Returns 0 if the file was loaded,
-// and -T_ENOENT if the file is missing, empty or full of zeros. Any other error means that the file can't be read at
-// the moment. Callers then don't replace the file, since it may contain the user's valid image.
-static int load_eeprom_file_or_fallback(VSMP_ADAPTER *pAd)
+int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd)
 {
-    constexpr const char *caller = "vsmp_ee_load_from_bin";
     const char *path = eeprom_file_path(pAd);
     pAd->e2p_cur_mode = E2P_BIN_MODE;
-    LOG(LOG_HW, LOG_OFF, "%s::src FileName=%s\n", caller, path);
+    LOG(LOG_HW, LOG_OFF, "%s::src FileName=%s\n", __func__, path);
 
     OS_FILE file;
-    if (const int error = open_file(&file, caller, path, OS_FILE_RDONLY)) {
+    if (const int error = open_file(&file, __func__, path, OS_FILE_RDONLY)) {
         if (error == -T_ENOMEM)
             pAd->e2p_load_failed = TRUE;
         else
             load_fallback_eeprom_image(pAd, error == -T_ENOENT);
-        return error;
+        return FALSE;
     }
-    const s32 got = read_and_close_file(&file, caller, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
+    const s32 got = read_and_close_file(&file, __func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
     if (is_e2p_image_empty(pAd->e2p_buffer, got)) {
         load_fallback_eeprom_image(pAd, false);
-        return got < 0 ? got : -T_ENOENT;
+        return FALSE;
     }
     os_zero_mem(pAd->e2p_buffer + got, u32(EEPROM_SIZE - got));
     LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from %s\n", path);
     set_e2p_source(pAd, E2P_SRC_BIN, path);
-    return 0;
+    return TRUE;
 }
-
-int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd) { return load_eeprom_file_or_fallback(pAd) == 0 ? TRUE : FALSE; }
 
 int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 {
     const char *path = eeprom_file_path(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s::src FileName=%s\n", __func__, path);
     return write_file_range(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
-}
-
-// Creates the card's image file, with the given bits set in one of its words. The file's old content is used if it is
-// not empty, or else the image from the eFuse or the chip's default image. FALSE: the file was not written. The image
-// in memory is restored afterwards and doesn't get into the file: a factory test may have changed transmit powers in
-// it, and these changes end with the test.
-static int create_eeprom_file_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
-{
-    EepromState *in_use = os_alloc_zeroed<EepromState>(pAd), *store = pAd;
-    if (!in_use)
-        return FALSE;
-    os_move_mem(in_use, store, sizeof *store);
-    store->e2p_load_failed = FALSE;
-    const int error = load_eeprom_file_or_fallback(pAd);
-    u16 word;
-    e2p_get_word(pAd, offset, &word);
-    const int written = (error == 0 || error == -T_ENOENT) && !store->e2p_load_failed &&
-                        e2p_set_word(pAd, offset, word | bits) == 0 && vsmp_ee_write_to_bin(pAd);
-    os_move_mem(store, in_use, sizeof *store);
-    os_free_mem(in_use);
-    return written;
-}
-
-int vsmp_ee_set_bits_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
-{
-    constexpr const char *log_name = "vsmp_ee_raise_in_bin";
-    const char *path = eeprom_file_path(pAd);
-    OS_FILE file;
-    if (const int error = open_file(&file, log_name, path, OS_FILE_RDONLY))
-        return error == -T_ENOENT ? create_eeprom_file_with_bits(pAd, offset, bits) : FALSE;
-    le16 id = {}, word;
-    os_file_read(&file, &id, sizeof id);
-    os_file_seek(&file, offset);
-    const s32 got = os_file_read(&file, &word, sizeof word);
-    close_file(&file, log_name, path);
-    if (got < 0) // a read error: the file may still contain a valid image
-        return FALSE;
-    // The file is too short, or contains zeros after a power cut. With one bit set, a file of zeros would pass for a
-    // valid image.
-    if (got < s32(sizeof word) || id == 0)
-        return create_eeprom_file_with_bits(pAd, offset, bits);
-    word = word | bits;
-    return write_file_range(log_name, path, word.byte, offset, sizeof word);
 }
 
 // --- calibration file --------------------------------------------------------------------------------------------

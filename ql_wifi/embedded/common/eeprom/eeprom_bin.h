@@ -15,9 +15,6 @@ int vsmp_ee_bin_write16(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or
 // default image. If memory is short, no other image is loaded.
 int vsmp_ee_load_from_bin(VSMP_ADAPTER *);
 int vsmp_ee_write_to_bin(VSMP_ADAPTER *); // returns TRUE if the whole image was written
-// Sets bits of one word in the image file, and keeps the rest of the file. Creates the file if it is missing, too short
-// or full of zeros. TRUE: the bits are in the file.
-int vsmp_ee_set_bits_in_bin(VSMP_ADAPTER *, u16 offset, u16 bits);
 
 // Both functions access the card's calibration file. They return 0, or 1 if nothing was read or not everything was
 // written. got: number of bytes read, less than "length" if the file ends early.

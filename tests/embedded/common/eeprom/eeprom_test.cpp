@@ -151,9 +151,6 @@ TEST(EepromStore, CardOpensDespiteZeroedBinFile)
     EepromCard card(4);
     card.writeStoreFile(BIN, Bytes(EEPROM_SIZE));
     EXPECT_EQ(0, card.open("vn0"));
-    EXPECT_TRUE(vsmp_ee_set_bits_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL));
-    card.close("vn0");
-    EXPECT_EQ(0, card.open("vn0")) << "after a calibration has set a flag in the file";
 }
 
 // If memory is short, the driver can't read the file. It must not replace the file then: a new one, made from the
@@ -164,13 +161,12 @@ TEST(EepromStore, BinFileSurvivesFailedAllocations)
     EepromCard card(4);
     card.writeStoreFile(BIN, own);
     ASSERT_EQ(0, card.open("vn0"));
-    for (u64 n = 1; n <= 3; n++)
-        for (const bool raises : {false, true}) {
-            card.kernel.faults.allocation = n;
-            raises ? vsmp_ee_set_bits_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL) : vsmp_ee_load_from_bin(card.pAd);
-            card.kernel.faults.allocation = 0;
-            EXPECT_EQ(own, card.readStoreFile(BIN)) << "allocation " << n << (raises ? " of a calibration" : "");
-        }
+    for (u64 n = 1; n <= 3; n++) {
+        card.kernel.faults.allocation = n;
+        vsmp_ee_load_from_bin(card.pAd);
+        card.kernel.faults.allocation = 0;
+        EXPECT_EQ(own, card.readStoreFile(BIN)) << "allocation " << n;
+    }
 }
 
 // If memory is short while the image is read, the driver must not use its default image instead: all cards would have
