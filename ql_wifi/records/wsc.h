@@ -166,8 +166,7 @@ struct WSC_ELEMENT {
 
 struct WSC_PEER_ENTRY {
     u8 MacAddr[ADDR_LEN];
-    u8 Uuid[16]; // UUID of a station that requests WPS by push button. Zeros: unknown.
-    u32 Time;    // ticks; time of the station's last request. In ReservedStation: time of the reservation
+    u32 Time; // ticks; time of the station's last request. In ReservedStation: time of the reservation
 };
 struct WSC_PEER_LIST { // Stations that request WPS. New entries are added at the end.
     u8 Num;

@@ -100,14 +100,12 @@ bool handle_registrar_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 }
 
 // Sets WscPBCOverlap if another station has also requested WPS by push button: it is then unclear which station the
-// user wants to admit. A single other station with a UUID does not count yet. It may be this station with another MAC
-// address, which M1 will show.
+// user wants to admit.
 void update_pbc_overlap(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     WscPBCSessionOverlapCheck(pAd);
     const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
-    if (pushed.Num == 1 && !is_uuid_set(pushed.Entry[0].Uuid) &&
-        !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
+    if (pushed.Num == 1 && !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
         pAd->WscPBCOverlap = TRUE;
 }
 
@@ -320,9 +318,7 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
         wsc->WscStatus = WSC_STATUS_FAIL;
         return close_wps_window(pAd, wsc);
     }
-    // After an overlap of two push buttons, the WPS window stays open: the other station's request may expire in time.
-    const u16 own_error = wsc->RegData.SelfInfo.ConfigError;
-    if (state == WSC_STATE_OFF && own_error && own_error != WSC_ERR_TWO_BUTTONS)
+    if (state == WSC_STATE_OFF && wsc->RegData.SelfInfo.ConfigError)
         close_wps_window(pAd, wsc);
 }
 

@@ -23,13 +23,8 @@ void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *);
 void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // removes stations whose last request is older than 30 s
 int WscApShowPeerList(VSMP_ADAPTER *, char *);
 
-bool is_uuid_set(const u8 *uuid); // false: the UUID is all zeros
-// Adds a station whose push button was pressed to WscPBCStations, or renews its time. A device may associate with
-// another MAC address than that of its probe requests. The UUID identifies the device in both cases. uuid: null or all
-// zeros if unknown.
-void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
-// True: another station has requested WPS by push button in the last two minutes.
-bool has_other_pbc_station(VSMP_ADAPTER *, const u8 *mac);
+// Adds a station whose push button was pressed to WscPBCStations, or renews its time.
+void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac);
 // Sets WscPBCOverlap if two or more stations have requested WPS by push button in the last two minutes. Otherwise
 // clears it.
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);

@@ -111,30 +111,19 @@ TEST(WpsEnrollee, PinDisclosedOnOneBandIsRefusedOnBoth)
     }
 }
 
-// A phone may scan with a random MAC address and join with another. The access point must not count this as two
-// stations. A second station does cause a PBC session overlap, even if it claims to use a PIN.
-TEST(WpsEnrollee, OnlyASecondStationCausesPbcOverlap)
+// The user has pressed the push button for a phone. A neighbour's station must not join in its place, even if this
+// station claims to use a PIN.
+TEST(WpsEnrollee, SecondStationCausesPbcOverlap)
 {
-    for (const std::string who : {"phone", "neighbour", "neighbour with a PIN"}) {
+    for (const char *pin : {"", "00000000"}) {
+        SCOPED_TRACE(pin);
         WpsTestbed testbed;
         testbed.startPushButton();
-        Station &phone = testbed.station("phone"), &sta = testbed.station(who.substr(0, 9));
-        phone.supplicant = std::make_unique<air::WpsSupplicant>();
-        const air::Address own = phone.address();
-        phone.changeMacAddress({0x02, 0xAB, 0, 0, 0, 1});
-        phone.join("nowhere", 500);
-        phone.changeMacAddress(own);
-        auto setup = &sta == &phone ? std::move(phone.supplicant)
-                                    : std::make_unique<air::WpsSupplicant>(who.size() > 9 ? "00000000" : "");
-        const WpsPeer &partner = static_cast<air::WpsSupplicant &>(*setup).partner;
-        sta.startJoin("ci"); // the station scans without a WPS element
-        testbed.kernel.runUntil([&] { return sta.state() == Station::State::Authenticating; }, 1'000'000);
-        sta.supplicant = std::move(setup);
-        testbed.wait(2000);
-        EXPECT_EQ(who == "phone", partner.learned.has_value()) << who;
-        EXPECT_EQ(who != "phone",
-                  testbed.wsc.WscStatus == WSC_STATUS_PBC_SESSION_OVERLAP && announcesRegistrar(testbed.wsc))
-            << who;
+        testbed.station("phone").supplicant = std::make_unique<air::WpsSupplicant>();
+        testbed.station("phone").join("nowhere", 500);
+        EXPECT_FALSE(testbed.runWpsEnrollee("neighbour", pin).learned);
+        EXPECT_EQ(WSC_STATUS_PBC_SESSION_OVERLAP, testbed.wsc.WscStatus);
+        EXPECT_TRUE(announcesRegistrar(testbed.wsc));
     }
 }
 
