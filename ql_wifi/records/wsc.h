@@ -166,7 +166,7 @@ struct WSC_ELEMENT {
 
 struct WSC_PEER_ENTRY {
     u8 MacAddr[ADDR_LEN];
-    u32 Time; // ticks; time of the station's last request. In ReservedStation: time of the reservation
+    u32 Time; // ticks; time of the station's last request
 };
 struct WSC_PEER_LIST { // Stations that request WPS. New entries are added at the end.
     u8 Num;
@@ -226,12 +226,9 @@ struct WSC_CTRL {
     u8 bConfWithoutTrigger, WscPinFailed;
     u32 WscSelReg; // 1: an external registrar is selected. SelectedByDaemon describes it.
     WSC_SELECTED SelectedByDaemon;
-    // The only station that may begin a WPS exchange, for 30 s after Time. Zeros: any station may begin. The
-    // reservation has no effect while a WPS window is open that the user has opened.
-    WSC_PEER_ENTRY ReservedStation;
     u8 EntryIfIdx; // index of the BSS, or WSC_ENTRY_APCLI | index of the client link
-    // MAC address of the peer in the WPS exchange. Before an exchange, this may be the reserved station. Zeros: there
-    // is no peer.
+    // MAC address of the peer in the WPS exchange. Before an exchange, this may be the station that an external
+    // registrar waits for. Zeros: there is no peer.
     u8 EntryAddr[ADDR_LEN];
     u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;
     u8 bUPnPExchangeActive, bUPnPMsgTimerRunning, bUPnPMsgTimerPending;

@@ -52,7 +52,6 @@ void clear_wps_window(WSC_CTRL *wsc)
 {
     wsc->bWscTrigger = FALSE;
     wsc->WscSelReg = 0;
-    os_zero_mem(&wsc->ReservedStation, sizeof wsc->ReservedStation);
     stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
 }
 

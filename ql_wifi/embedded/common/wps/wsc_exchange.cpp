@@ -405,15 +405,14 @@ void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, bool
     }
 }
 
-// True: the daemon's message would disturb an exchange with a station, because the station's nonces and keys are in the
-// same record. During such an exchange, the daemon may only send messages that are relayed to the station.
+// True: the daemon's message would change the nonces and keys of an exchange with a station, because they are in the
+// same record. Messages that are relayed to the station (WSC_PROXY) don't change them. If the daemon's registrar has
+// begun its own exchange before the station, this exchange continues.
 bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (!in.from_daemon || !is_wps_exchange_running(wsc) || wsc.bUPnPExchangeActive)
-        return false;
-    return wsc.WscActionMode != WSC_PROXY || in.msg_type == WSC_MSG_EAP_RSP_ID_REGISTRAR ||
-           in.msg_type == WSC_MSG_EAP_REQ_ID || has_own_or_zero_nonce(in, false);
+    const bool is_relayed = wsc.WscActionMode == WSC_PROXY && in.msg_type != WSC_MSG_EAP_RSP_ID_REGISTRAR;
+    return in.from_daemon && is_wps_exchange_running(wsc) && !wsc.bUPnPExchangeActive && !is_relayed;
 }
 
 // Returns the WPS record of the BSS with this address, or of the first BSS if no BSS has this address.

@@ -277,11 +277,10 @@ void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 ap
     if (wsc.WscSelReg)
         hex_dump("WscSelectedRegistrar - AuthorizedMACs::", selected.Addr, selected.AddrNum * ADDR_LEN);
     const u8 *station = wsc.WscSelReg ? find_single_authorized_station(selected) : nullptr;
-    if (!station) {
-        os_zero_mem(&wsc.ReservedStation, sizeof wsc.ReservedStation);
+    if (!station)
         return;
-    }
-    reserve_wps_for_station(wsc, station);
+    if (!is_wps_exchange_running(wsc)) // otherwise, EntryAddr is the peer of the running exchange
+        os_move_mem(wsc.EntryAddr, station, ADDR_LEN);
     WscClearPeerList(pAd, &wsc.WscPeerList);
     WscInsertPeerEntryByMAC(pAd, &wsc.WscPeerList, station);
     LOG(LOG_CFG, LOG_TRACE, "WscSelectedRegistrar --> Add this MAC to WscPeerList\n");

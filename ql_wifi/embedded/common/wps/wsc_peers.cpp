@@ -24,23 +24,7 @@ bool is_wps_exchange_running(const WSC_CTRL &wsc)
 
 bool may_begin_wps_exchange(const WSC_CTRL &wsc, const u8 *addr)
 {
-    if (is_wps_exchange_running(wsc))
-        return os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
-    const bool waits = !awaits_enrollee(wsc) && // a WPS window that the user has opened is for any station
-                       !is_zero_addr(wsc.ReservedStation.MacAddr) &&
-                       VSMP_GetCurrentSystemTime(nullptr) - wsc.ReservedStation.Time <= PEER_EXPIRY_TICKS;
-    return !waits || os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN);
-}
-
-void reserve_wps_for_station(WSC_CTRL &wsc, const u8 *addr)
-{
-    if (os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN)) // repeated calls don't extend the 30 s
-        return;
-    os_move_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN);
-    wsc.ReservedStation.Time = VSMP_GetCurrentSystemTime(nullptr);
-    // EntryAddr is the peer of a running WPS exchange. The reserved station waits until that exchange ends.
-    if (!is_wps_exchange_running(wsc))
-        os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
+    return !is_wps_exchange_running(wsc) || os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
 }
 
 // --- helpers for both lists. The caller disables softirqs, because WPS timers clear one of the lists -----------------

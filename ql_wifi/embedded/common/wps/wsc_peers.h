@@ -9,12 +9,8 @@
 
 // --- which station may begin a WPS exchange ---
 bool is_wps_exchange_running(const WSC_CTRL &); // true: a WPS exchange with the peer EntryAddr is running
-// True: the station may begin a WPS exchange, or associate for one.
+// True: the station may begin a WPS exchange, or associate for one, because no exchange with another peer is running.
 bool may_begin_wps_exchange(const WSC_CTRL &, const u8 *addr);
-// Reserves WPS for the one station that the daemon's registrar waits for. For 30 s, no other station may begin a WPS
-// exchange. An exchange that is already running continues. While a WPS window of the user is open, any station may
-// begin.
-void reserve_wps_for_station(WSC_CTRL &, const u8 *addr);
 
 // --- stations that have requested WPS from a BSS (WscPeerList). These functions lock the list themselves ---
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac); // adds the station, or renews its time
