@@ -57,14 +57,11 @@ void append_device_text(WSC_WRITER *w, u16 id, std::span<const char> text, u32 l
     AppendWSCTLV(w, id, text.data(), len ? len : u32(text.size())); // an empty text is sent as zeros
 }
 
-// Writes the UUID that the BSS announces. All BSSs with an open push button window announce the same UUID: a station
-// that receives two different UUIDs joins neither BSS.
+// Writes the UUID that the BSS announces. All BSSs of a card with an open push button window announce the UUID of the
+// card's first BSS: a station that receives two different UUIDs joins neither BSS.
 void append_advertised_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
 {
-    const WSC_CTRL *first = nullptr;
-    if (is_pbc_window_open(wsc))
-        for_each_pbc_window([&](VSMP_ADAPTER *, const WSC_CTRL *run) { first = first ? first : run; });
-    const auto &uuid = (first ? *first : wsc).Wsc_Uuid_E;
+    const auto &uuid = (is_pbc_window_open(wsc) ? wsc.pAd->ApCfg.MBSSID[0].WscControl : wsc).Wsc_Uuid_E;
     AppendWSCTLV(w, WSC_ID_UUID_E, uuid, sizeof uuid);
 }
 

@@ -25,20 +25,11 @@ void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac);
 // clears it.
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);
 
-// --- loops over the BSSs of all cards: all BSSs, or those with an open push-button window ---
 template <class Action>
-void for_each_wsc_bss(Action action)
+void for_each_wsc_bss(Action action) // calls "action" for the BSSs of all cards
 {
     for_each_card([&](VSMP_ADAPTER *card) {
         for (MBSS_ENTRY &bss : card->ApCfg.MBSSID)
             action(card, &bss.WscControl);
-    });
-}
-template <class Action>
-void for_each_pbc_window(Action action)
-{
-    for_each_wsc_bss([&](VSMP_ADAPTER *card, WSC_CTRL *wsc) {
-        if (is_pbc_window_open(*wsc))
-            action(card, wsc);
     });
 }

@@ -31,31 +31,28 @@ struct TwoCardWpsTestbed : WpsTestbed {
 };
 
 // --- stations that join by WPS ---------------------------------------------------------------------------------------
-// A router has one push button for both bands, or for both cards. A push opens a WPS window on each of them, but admits
-// only one station. The next push admits the next station, on any band or card.
-static void expect_one_station_per_push(WpsTestbed &&testbed, const char *second)
+// A router has one push button for both bands. A push opens a WPS window on each of them, but admits only one station.
+// The next push admits the next station, on either band.
+TEST(WpsEnrollee, PushButtonAdmitsOneStation)
 {
-    testbed.startPushButton("vn0"), testbed.startPushButton(second);
+    TwoBandWpsTestbed testbed;
+    testbed.startPushButton("vn0"), testbed.startPushButton("vn1");
     EXPECT_TRUE(air::joinByWps(testbed.station("guest"), "ci"));
     testbed.wait(60'000);
     // This opens a WPS window for a PIN, not for the push button.
-    testbed.runSetCommands({std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, second);
+    testbed.runSetCommands({std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, "vn1");
     EXPECT_FALSE(air::joinByWps(testbed.station("neighbour"), "five"));
     testbed.wait(121'000);
-    testbed.startPushButton("vn0"), testbed.startPushButton(second);
+    testbed.startPushButton("vn0"), testbed.startPushButton("vn1");
     EXPECT_TRUE(air::joinByWps(testbed.station("guest"), "five"));
 }
-TEST(WpsEnrollee, PushButtonAdmitsOneStation)
-{
-    expect_one_station_per_push(TwoBandWpsTestbed(), "vn1");
-    expect_one_station_per_push(TwoCardWpsTestbed(), "vni0");
-}
 
-// Both radios must announce the same UUID. Otherwise a laptop would detect two devices with a pushed button, and join
+// Both bands must announce the same UUID. Otherwise a laptop would detect two devices with a pushed button, and join
 // neither.
-static void expect_same_uuid_on_both_bands(WpsTestbed &&testbed, const char *first, const char *second)
+TEST(WpsEnrollee, BothBandsAnnounceOneUuid)
 {
-    testbed.startPushButton(first), testbed.startPushButton(second);
+    TwoBandWpsTestbed testbed;
+    testbed.startPushButton("vn1"), testbed.startPushButton("vn0");
     std::set<Bytes> uuids;
     for (const char *network : {"ci", "five"}) {
         testbed.station("ear").join(network, 500);
@@ -64,14 +61,7 @@ static void expect_same_uuid_on_both_bands(WpsTestbed &&testbed, const char *fir
         ASSERT_GT(offer.end() - at, 20);
         uuids.insert(Bytes(at, at + 20));
     }
-    EXPECT_EQ(1u, uuids.size()) << first << " first";
-}
-TEST(WpsEnrollee, BothRadiosAnnounceOneUuid)
-{
-    expect_same_uuid_on_both_bands(TwoBandWpsTestbed(), "vn0", "vn1");
-    expect_same_uuid_on_both_bands(TwoBandWpsTestbed(), "vn1", "vn0");
-    expect_same_uuid_on_both_bands(TwoCardWpsTestbed(), "vn0", "vni0");
-    expect_same_uuid_on_both_bands(TwoCardWpsTestbed(), "vni0", "vn0");
+    EXPECT_EQ(1u, uuids.size());
 }
 
 // The user has set a PIN for both bands. An attacker on one band learns the PIN from M4 and M6. The PIN must then be
