@@ -182,9 +182,6 @@ struct WSC_SELECTED { // The selected registrar, as beacons and probe responses 
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
     u32 WscConfMode; // roles (WSC_ENROLLEE, WSC_PROXY, WSC_REGISTRAR). 0: WPS is off
-    // The configured WscConfMode while WPS is suspended. WPS version 2 is suspended while the SSID is hidden, or while
-    // the BSS has only WEP and TKIP as ciphers. 0: WPS is not suspended.
-    u32 SuspendedConfMode;
     u32 WscMode;
     u8 WscConfStatus;
     u16 WscConfigMethods;

@@ -63,7 +63,6 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
             pAd->OS_Handle->ioctl_if, mode);
         return FALSE;
     }
-    wsc->SuspendedConfMode = 0;
     if (bss)
         WscStop(pAd, FALSE, wsc);
     else

@@ -203,7 +203,7 @@ static const End ends[] = {
      [](WpsTestbed &testbed, Station &) {
          testbed.runSetCommands({"HideSSID=1"});
          testbed.wait(1000);
-         testbed.runSetCommands({"HideSSID=0"});
+         testbed.runSetCommands({"HideSSID=0", "WscConfMode=7"});
      }},
     {"NewRun", [](WpsTestbed &testbed, Station &) { testbed.startPushButton(); }},
     {"TwoMinutes", [](WpsTestbed &testbed, Station &) { testbed.wait(3000); }, 117'000},
