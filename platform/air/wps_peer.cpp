@@ -575,31 +575,19 @@ Bytes WpsSupplicant::buildAssociationElements(const Station &)
 
 // Returns the WPS element of a probe request, which announces that the station's button was pushed. A station with a
 // PIN sends no such element.
-Bytes WpsSupplicant::buildProbeElements(const Station &station)
+Bytes WpsSupplicant::buildProbeElements(const Station &)
 {
     if (!partner.pin.empty())
         return {};
-    setMissingUuid(station);
     Bytes body;
     addAttribute8(body, VERSION, 0x10);
     addAttribute8(body, REQUEST_TYPE, 1);
-    addAttribute(body, UUID_E, partner.uuid);
     addAttribute16(body, PASSWORD_ID, 4);
     return buildWpsElement(body);
 }
 
-// Derives the peer's UUID from the station's MAC address, if the peer has none yet. The UUID stays the same when the
-// station changes its address.
-void WpsSupplicant::setMissingUuid(const Station &station)
-{
-    constexpr std::size_t node = 10;
-    if (!partner.uuid.back())
-        std::copy(station.address().begin(), station.address().end(), partner.uuid.begin() + node);
-}
-
 void WpsSupplicant::onAssociated(Station &station)
 {
-    setMissingUuid(station);
     partner.own = station.address();
     station.send(buildEthernetFrame(station.accessPoint(), station.address(), EAPOL, partner.startExchange()));
 }

@@ -114,9 +114,6 @@ class WpsSupplicant final : public Supplicant {
     void onAssociated(Station &) override;
     bool finished() const override { return partner.finished; }
     void handleEapol(Station &, std::span<const u8> ethernet) override;
-
-  private:
-    void setMissingUuid(const Station &);
 };
 
 // Joins a network by WPS: runs the exchange, then joins with the received credential. Runs the board meanwhile. Returns

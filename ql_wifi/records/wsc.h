@@ -166,8 +166,7 @@ struct WSC_ELEMENT {
 
 struct WSC_PEER_ENTRY {
     u8 MacAddr[ADDR_LEN];
-    u8 Uuid[16]; // UUID of a station that requests WPS by push button. Zeros: unknown.
-    u32 Time;    // ticks; time of the station's last request. In ReservedStation: time of the reservation
+    u32 Time; // ticks; time of the station's last request
 };
 struct WSC_PEER_LIST { // Stations that request WPS. New entries are added at the end.
     u8 Num;
@@ -183,9 +182,6 @@ struct WSC_SELECTED { // The selected registrar, as beacons and probe responses 
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
     u32 WscConfMode; // roles (WSC_ENROLLEE, WSC_PROXY, WSC_REGISTRAR). 0: WPS is off
-    // The configured WscConfMode while WPS is suspended. WPS version 2 is suspended while the SSID is hidden, or while
-    // the BSS has only WEP and TKIP as ciphers. 0: WPS is not suspended.
-    u32 SuspendedConfMode;
     u32 WscMode;
     u8 WscConfStatus;
     u16 WscConfigMethods;
@@ -227,12 +223,9 @@ struct WSC_CTRL {
     u8 bConfWithoutTrigger, WscPinFailed;
     u32 WscSelReg; // 1: an external registrar is selected. SelectedByDaemon describes it.
     WSC_SELECTED SelectedByDaemon;
-    // The only station that may begin a WPS exchange, for 30 s after Time. Zeros: any station may begin. The
-    // reservation has no effect while a WPS window is open that the user has opened.
-    WSC_PEER_ENTRY ReservedStation;
     u8 EntryIfIdx; // index of the BSS, or WSC_ENTRY_APCLI | index of the client link
-    // MAC address of the peer in the WPS exchange. Before an exchange, this may be the reserved station. Zeros: there
-    // is no peer.
+    // MAC address of the peer in the WPS exchange. Before an exchange, this may be the station that an external
+    // registrar waits for. Zeros: there is no peer.
     u8 EntryAddr[ADDR_LEN];
     u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;
     u8 bUPnPExchangeActive, bUPnPMsgTimerRunning, bUPnPMsgTimerPending;

@@ -120,15 +120,11 @@ class WpsFuzzTestbed : public FuzzTestbed {
     }
 
     // True: timers limit the time that the driver spends on its current WPS peer, and on an exchange with the WPS
-    // daemon. A station for which WPS is only reserved needs no timer: its reservation has a time stamp, and expires
-    // after 30 s.
+    // daemon.
     bool hasConsistentState() const
     {
-        constexpr u8 nobody[ADDR_LEN] = {};
-        const bool serves = std::memcmp(wsc.EntryAddr, nobody, ADDR_LEN) != 0 &&
-                            std::memcmp(wsc.EntryAddr, wsc.ReservedStation.MacAddr, ADDR_LEN) != 0;
         const bool ends = wsc.EapolTimerRunning || wsc.M2DTimerRunning || wsc.Wsc2MinsTimerRunning;
-        return (!serves || ends) && (!wsc.bUPnPExchangeActive || wsc.bUPnPMsgTimerRunning);
+        return (!wsc.EapMsgRunning || ends) && (!wsc.bUPnPExchangeActive || wsc.bUPnPMsgTimerRunning);
     }
 
     air::Station new_sta{air, "newcomer", {2, 0, 0, 0, 0, 1}}, sta{air, "guest", {2, 0, 0, 0, 0, 2}};

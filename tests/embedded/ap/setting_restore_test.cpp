@@ -242,6 +242,9 @@ TEST(SettingRestore, RestoringValueRestoresBeaconsAndRadio)
             const auto before = testbed.joinAndReadVisibleState();
             EXPECT_TRUE(testbed.setAndWait(device, s.command, s.changedValue(band)));
             EXPECT_EQ(s.isVisibleOn(band), !describeDifference(before, testbed.joinAndReadVisibleState(true)).empty());
+            if (s.command == std::string_view("HideSSID")) { // a hidden SSID has switched WPS off
+                EXPECT_EQ(0, testbed.set(device, "WscConfMode=7"));
+            }
             EXPECT_TRUE(testbed.setAndWait(device, s.command, s.originalValue(band)));
             EXPECT_EQ("", describeDifference(before, testbed.joinAndReadVisibleState()));
             restart();

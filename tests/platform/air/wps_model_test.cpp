@@ -89,10 +89,10 @@ TEST(WpsModel, ElementsAndMessagesMatchKnownBytes)
     air::Station phone(air, "phone", {2, 0x57, 0, 0, 0, 1});
     air::WpsSupplicant button, registrar("12345670", OTHER);
     EXPECT_EQ(parseHex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"), button.buildAssociationElements(phone));
-    const Bytes uuid = parseHex("10 47 00 10 5E 70 00 00 00 00 00 00 00 00 02 57 00 00 00 01");
-    EXPECT_EQ(parseHex("DD 28 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01") + uuid + parseHex("10 12 00 02 00 04"),
+    EXPECT_EQ(parseHex("DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01 10 12 00 02 00 04"),
               button.buildProbeElements(phone));
-    EXPECT_EQ(parseHex("DD 28 00 50 F2 04 10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 04") + uuid,
+    EXPECT_EQ(parseHex("DD 28 00 50 F2 04 10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 04"
+                       "10 47 00 10 5E 70 00 00 00 00 00 00 00 00 00 00 00 00 00 00"),
               buildWpsBeaconElement(button.partner));
     const Bytes asks = parseHex("01 00 00 05 01 07 00 05 01");
     EXPECT_EQ(parseHex("01 01 00 00"), button.partner.startExchange());

@@ -18,6 +18,8 @@ void WSC_HDR_BTN_Init(VSMP_ADAPTER *);
 // Called every 100 ms if WscHdrPshBtnEn is set, which the driver never does. Only logs an error.
 void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *);
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
+// Switches WPS of a BSS off or on. Switching it off also clears WscConfMode, so WPS then stays off until it is
+// configured again.
 void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
 void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // unlocks the BSS: registrars may configure it again
 // Writes the WPS elements for the BSS's beacons and probe responses. They announce the selected registrar, or no

@@ -85,10 +85,7 @@ VALUE format_cipher(const REWRITE &w, u32 i)
     return format_profile_value("%s", GetEncryModeStr(cipher ? cipher : CIPHER_NONE));
 }
 VALUE format_no_mixed_cipher(const REWRITE &, u32) { return format_profile_value("%s", "NONE"); }
-VALUE format_wsc_conf_mode(const REWRITE &w, u32 i)
-{
-    return format_profile_value("%d", wsc(w, i).WscConfMode | wsc(w, i).SuspendedConfMode);
-}
+VALUE format_wsc_conf_mode(const REWRITE &w, u32 i) { return format_profile_value("%d", wsc(w, i).WscConfMode); }
 VALUE format_wsc_conf_status(const REWRITE &w, u32 i) { return format_profile_value("%d", wsc(w, i).WscConfStatus); }
 VALUE format_default_key_id(const REWRITE &w, u32 i)
 {

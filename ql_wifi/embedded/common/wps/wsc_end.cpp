@@ -52,7 +52,6 @@ void clear_wps_window(WSC_CTRL *wsc)
 {
     wsc->bWscTrigger = FALSE;
     wsc->WscSelReg = 0;
-    os_zero_mem(&wsc->ReservedStation, sizeof wsc->ReservedStation);
     stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
 }
 
@@ -71,14 +70,15 @@ void close_wps_windows_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         wsc->WscMode = WSC_PIN_MODE;
     }
     close_wps_window(pAd, wsc);
-    for_each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
-    if (!by_button)
-        return;
-    for_each_pbc_window([](VSMP_ADAPTER *card, WSC_CTRL *other) {
-        WscStop(card, FALSE, other);
-        other->WscMode = WSC_PIN_MODE; // with WSC_PBC_MODE, the next PIN for this BSS would open a push button window
-        WscUpdateBeacon(card, other);
-    });
+    WscClearPeerList(pAd, &pAd->WscPBCStations);
+    for (MBSS_ENTRY &bss : bss_list(pAd)) {
+        WSC_CTRL &other = bss.WscControl;
+        if (!by_button || !is_pbc_window_open(other))
+            continue;
+        WscStop(pAd, FALSE, &other);
+        other.WscMode = WSC_PIN_MODE; // with WSC_PBC_MODE, the next PIN for this BSS would open a push button window
+        WscUpdateBeacon(pAd, &other);
+    }
 }
 
 void discard_wps_pin(WSC_CTRL *wsc)

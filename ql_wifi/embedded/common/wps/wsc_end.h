@@ -26,7 +26,7 @@ void discard_wps_pin(WSC_CTRL *);
 void clear_wps_window(WSC_CTRL *);                 // closes the WPS window, and deselects the external registrar
 void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *); // does the same as clear_wps_window(), and updates the beacon
 // Closes the WPS window after a WPS exchange that was successful, or may have been. If the window was opened by push
-// button, also closes the push button windows of all other BSSs: one press is for one station.
+// button, also closes the push button windows of the card's other BSSs: one press is for one station.
 void close_wps_windows_after_success(VSMP_ADAPTER *, WSC_CTRL *);
 
 // Queues a command: the client link leaves the association that it used for WPS, and joins a network again. False: the

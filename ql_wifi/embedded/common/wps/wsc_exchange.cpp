@@ -100,14 +100,12 @@ bool handle_registrar_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 }
 
 // Sets WscPBCOverlap if another station has also requested WPS by push button: it is then unclear which station the
-// user wants to admit. A single other station with a UUID does not count yet. It may be this station with another MAC
-// address, which M1 will show.
+// user wants to admit.
 void update_pbc_overlap(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     WscPBCSessionOverlapCheck(pAd);
     const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
-    if (pushed.Num == 1 && !is_uuid_set(pushed.Entry[0].Uuid) &&
-        !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
+    if (pushed.Num == 1 && !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
         pAd->WscPBCOverlap = TRUE;
 }
 
@@ -320,9 +318,7 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
         wsc->WscStatus = WSC_STATUS_FAIL;
         return close_wps_window(pAd, wsc);
     }
-    // After an overlap of two push buttons, the WPS window stays open: the other station's request may expire in time.
-    const u16 own_error = wsc->RegData.SelfInfo.ConfigError;
-    if (state == WSC_STATE_OFF && own_error && own_error != WSC_ERR_TWO_BUTTONS)
+    if (state == WSC_STATE_OFF && wsc->RegData.SelfInfo.ConfigError)
         close_wps_window(pAd, wsc);
 }
 
@@ -409,15 +405,14 @@ void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, bool
     }
 }
 
-// True: the daemon's message would disturb an exchange with a station, because the station's nonces and keys are in the
-// same record. During such an exchange, the daemon may only send messages that are relayed to the station.
+// True: the daemon's message would change the nonces and keys of an exchange with a station, because they are in the
+// same record. Messages that are relayed to the station (WSC_PROXY) don't change them. If the daemon's registrar has
+// begun its own exchange before the station, this exchange continues.
 bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (!in.from_daemon || !is_wps_exchange_running(wsc) || wsc.bUPnPExchangeActive)
-        return false;
-    return wsc.WscActionMode != WSC_PROXY || in.msg_type == WSC_MSG_EAP_RSP_ID_REGISTRAR ||
-           in.msg_type == WSC_MSG_EAP_REQ_ID || has_own_or_zero_nonce(in, false);
+    const bool is_relayed = wsc.WscActionMode == WSC_PROXY && in.msg_type != WSC_MSG_EAP_RSP_ID_REGISTRAR;
+    return in.from_daemon && is_wps_exchange_running(wsc) && !wsc.bUPnPExchangeActive && !is_relayed;
 }
 
 // Returns the WPS record of the BSS with this address, or of the first BSS if no BSS has this address.

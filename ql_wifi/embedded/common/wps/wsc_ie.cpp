@@ -57,14 +57,11 @@ void append_device_text(WSC_WRITER *w, u16 id, std::span<const char> text, u32 l
     AppendWSCTLV(w, id, text.data(), len ? len : u32(text.size())); // an empty text is sent as zeros
 }
 
-// Writes the UUID that the BSS announces. All BSSs with an open push button window announce the same UUID: a station
-// that receives two different UUIDs joins neither BSS.
+// Writes the UUID that the BSS announces. All BSSs of a card with an open push button window announce the UUID of the
+// card's first BSS: a station that receives two different UUIDs joins neither BSS.
 void append_advertised_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
 {
-    const WSC_CTRL *first = nullptr;
-    if (is_pbc_window_open(wsc))
-        for_each_pbc_window([&](VSMP_ADAPTER *, const WSC_CTRL *run) { first = first ? first : run; });
-    const auto &uuid = (first ? *first : wsc).Wsc_Uuid_E;
+    const auto &uuid = (is_pbc_window_open(wsc) ? wsc.pAd->ApCfg.MBSSID[0].WscControl : wsc).Wsc_Uuid_E;
     AppendWSCTLV(w, WSC_ID_UUID_E, uuid, sizeof uuid);
 }
 
@@ -277,11 +274,10 @@ void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 ap
     if (wsc.WscSelReg)
         hex_dump("WscSelectedRegistrar - AuthorizedMACs::", selected.Addr, selected.AddrNum * ADDR_LEN);
     const u8 *station = wsc.WscSelReg ? find_single_authorized_station(selected) : nullptr;
-    if (!station) {
-        os_zero_mem(&wsc.ReservedStation, sizeof wsc.ReservedStation);
+    if (!station)
         return;
-    }
-    reserve_wps_for_station(wsc, station);
+    if (!is_wps_exchange_running(wsc)) // otherwise, EntryAddr is the peer of the running exchange
+        os_move_mem(wsc.EntryAddr, station, ADDR_LEN);
     WscClearPeerList(pAd, &wsc.WscPeerList);
     WscInsertPeerEntryByMAC(pAd, &wsc.WscPeerList, station);
     LOG(LOG_CFG, LOG_TRACE, "WscSelectedRegistrar --> Add this MAC to WscPeerList\n");

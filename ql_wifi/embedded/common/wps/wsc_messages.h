@@ -39,7 +39,6 @@ enum : u8 {
 // higher values.
 enum : u32 {
     WSC_ERR_DECRYPTION = 2,
-    WSC_ERR_TWO_BUTTONS = 12,
     WSC_ERR_NO_CREDENTIAL = 15,
     WSC_ERR_RHASH = 18,
     WSC_ERR_NO_MEMORY = 252,

@@ -10,7 +10,6 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
-#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
@@ -118,6 +117,11 @@ struct PBC_BSS_LIST {
     u8 num;
     PBC_BSS bss[8];
 };
+
+bool is_uuid_set(const u8 (&uuid)[16]) // false: the UUID is all zeros
+{
+    return std::any_of(std::begin(uuid), std::end(uuid), [](u8 byte) { return byte != 0; });
+}
 
 // True: both BSSs belong to one device, because they have the same UUID. If one has no UUID, they must be on different
 // bands, and their BSSIDs may differ only in the last byte.

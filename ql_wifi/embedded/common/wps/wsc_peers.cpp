@@ -24,23 +24,7 @@ bool is_wps_exchange_running(const WSC_CTRL &wsc)
 
 bool may_begin_wps_exchange(const WSC_CTRL &wsc, const u8 *addr)
 {
-    if (is_wps_exchange_running(wsc))
-        return os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
-    const bool waits = !awaits_enrollee(wsc) && // a WPS window that the user has opened is for any station
-                       !is_zero_addr(wsc.ReservedStation.MacAddr) &&
-                       VSMP_GetCurrentSystemTime(nullptr) - wsc.ReservedStation.Time <= PEER_EXPIRY_TICKS;
-    return !waits || os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN);
-}
-
-void reserve_wps_for_station(WSC_CTRL &wsc, const u8 *addr)
-{
-    if (os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN)) // repeated calls don't extend the 30 s
-        return;
-    os_move_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN);
-    wsc.ReservedStation.Time = VSMP_GetCurrentSystemTime(nullptr);
-    // EntryAddr is the peer of a running WPS exchange. The reserved station waits until that exchange ends.
-    if (!is_wps_exchange_running(wsc))
-        os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
+    return !is_wps_exchange_running(wsc) || os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
 }
 
 // --- helpers for both lists. The caller disables softirqs, because WPS timers clear one of the lists -----------------
@@ -72,7 +56,6 @@ static void insert_or_renew_wps_peer(WSC_PEER_LIST &list, const u8 *mac, u32 tic
         if (list.Num >= most)
             return;
         list.Num++;
-        os_zero_mem(entry, sizeof *entry);
         os_move_mem(entry->MacAddr, mac, ADDR_LEN);
     }
     entry->Time = VSMP_GetCurrentSystemTime(nullptr);
@@ -105,31 +88,10 @@ void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *wsc)
 }
 
 // --- stations whose push button was pressed --------------------------------------------------------------------------
-bool is_uuid_set(const u8 *uuid)
-{
-    return std::any_of(uuid, uuid + sizeof(WSC_PEER_ENTRY::Uuid), [](u8 byte) { return byte != 0; });
-}
-
-void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac, const u8 *uuid)
+void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac)
 {
     const BhOff off;
-    WSC_PEER_LIST &list = pAd->WscPBCStations;
-    if (!uuid || !is_uuid_set(uuid))
-        return insert_or_renew_wps_peer(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
-    remove_peers_if(list,
-                    [uuid](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.Uuid, uuid, sizeof entry.Uuid); });
-    insert_or_renew_wps_peer(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
-    if (WSC_PEER_ENTRY *entry = find_peer_entry_or_end(list, mac); entry != end_of(list))
-        os_move_mem(entry->Uuid, uuid, sizeof entry->Uuid);
-}
-
-bool has_other_pbc_station(VSMP_ADAPTER *pAd, const u8 *mac)
-{
-    const BhOff off;
-    WSC_PEER_LIST &list = pAd->WscPBCStations;
-    remove_expired_peers(list, PBC_EXPIRY_TICKS);
-    return std::any_of(list.Entry, end_of(list),
-                       [mac](const WSC_PEER_ENTRY &entry) { return !os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
+    insert_or_renew_wps_peer(pAd->WscPBCStations, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
 }
 
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *pAd)
@@ -153,14 +115,6 @@ static void add_probing_wps_station(VSMP_ADAPTER *pAd, const u8 *bssid, const u8
     }
 }
 
-static const u8 *find_uuid(std::span<const u8> attributes) // returns the UUID of a WPS element, or null
-{
-    for (ATTRIBUTE attribute; next_wsc_attribute(attributes, &attribute);)
-        if (attribute.type == WSC_ID_UUID_E && attribute.value.size() == sizeof(WSC_PEER_ENTRY::Uuid))
-            return attribute.value.data();
-    return nullptr;
-}
-
 void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> element)
 {
     // "vendor" is the length of OUI and type in the element. "to" and "from" are the offsets of addresses 1 and 2 in
@@ -171,13 +125,12 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
     if (element.size() <= vendor || is_local_netdev_address(frame + from))
         return;
     element = element.subspan(vendor);
-    const u8 *const uuid = find_uuid(element);
     for (ATTRIBUTE attribute; next_wsc_attribute(element, &attribute);) {
         if (attribute.type != WSC_ID_DEVICE_PWD_ID || attribute.value.size() != sizeof(be16))
             continue;
         const u32 id = attribute.number();
         if (id == WSC_DPID_PBC) {
-            WscPBC_DPID_FromSTA(pAd, frame + from, uuid);
+            WscPBC_DPID_FromSTA(pAd, frame + from);
             hex_dump("PBC STA:", frame + from, ADDR_LEN);
         } else if (id == WSC_DPID_PIN) {
             add_probing_wps_station(pAd, frame + to, frame + from);

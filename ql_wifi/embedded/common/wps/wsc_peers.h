@@ -9,12 +9,8 @@
 
 // --- which station may begin a WPS exchange ---
 bool is_wps_exchange_running(const WSC_CTRL &); // true: a WPS exchange with the peer EntryAddr is running
-// True: the station may begin a WPS exchange, or associate for one.
+// True: the station may begin a WPS exchange, or associate for one, because no exchange with another peer is running.
 bool may_begin_wps_exchange(const WSC_CTRL &, const u8 *addr);
-// Reserves WPS for the one station that the daemon's registrar waits for. For 30 s, no other station may begin a WPS
-// exchange. An exchange that is already running continues. While a WPS window of the user is open, any station may
-// begin.
-void reserve_wps_for_station(WSC_CTRL &, const u8 *addr);
 
 // --- stations that have requested WPS from a BSS (WscPeerList). These functions lock the list themselves ---
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac); // adds the station, or renews its time
@@ -23,31 +19,17 @@ void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *);
 void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // removes stations whose last request is older than 30 s
 int WscApShowPeerList(VSMP_ADAPTER *, char *);
 
-bool is_uuid_set(const u8 *uuid); // false: the UUID is all zeros
-// Adds a station whose push button was pressed to WscPBCStations, or renews its time. A device may associate with
-// another MAC address than that of its probe requests. The UUID identifies the device in both cases. uuid: null or all
-// zeros if unknown.
-void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
-// True: another station has requested WPS by push button in the last two minutes.
-bool has_other_pbc_station(VSMP_ADAPTER *, const u8 *mac);
+// Adds a station whose push button was pressed to WscPBCStations, or renews its time.
+void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac);
 // Sets WscPBCOverlap if two or more stations have requested WPS by push button in the last two minutes. Otherwise
 // clears it.
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);
 
-// --- loops over the BSSs of all cards: all BSSs, or those with an open push-button window ---
 template <class Action>
-void for_each_wsc_bss(Action action)
+void for_each_wsc_bss(Action action) // calls "action" for the BSSs of all cards
 {
     for_each_card([&](VSMP_ADAPTER *card) {
         for (MBSS_ENTRY &bss : card->ApCfg.MBSSID)
             action(card, &bss.WscControl);
-    });
-}
-template <class Action>
-void for_each_pbc_window(Action action)
-{
-    for_each_wsc_bss([&](VSMP_ADAPTER *card, WSC_CTRL *wsc) {
-        if (is_pbc_window_open(*wsc))
-            action(card, wsc);
     });
 }

@@ -127,11 +127,9 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
         return WSC_ERR_RHASH;
     if (step.msg_type == WSC_MSG_M1) {
         if (wsc.WscMode == WSC_PBC_MODE && !peer_uses_pin(wsc))
-            WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr, wsc.RegData.PeerInfo.Uuid);
+            WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr);
         if (!may_admit_enrollee(wsc))
             return send_m2d_and_arm_timer(x);
-        if (wsc.WscMode == WSC_PBC_MODE && has_other_pbc_station(x.pAd, x.entry->Addr))
-            return WSC_ERR_TWO_BUTTONS;
         // Refuses a station that uses a push button, because M4 would disclose half of the PIN to this station.
         if (wsc.WscMode == WSC_PIN_MODE && !peer_uses_pin(wsc))
             return WSC_ERR_RHASH;
@@ -169,7 +167,6 @@ void abort_exchange_as_registrar(const EXCHANGE &x, u32 error)
     store_standard_config_error(wsc, error);
     wsc.WscStatus = error == WSC_ERR_EHASH           ? WSC_STATUS_ERR_EHASH
                     : error == WSC_ERR_AUTHENTICATOR ? WSC_STATUS_ERR_AUTHENTICATOR
-                    : error == WSC_ERR_TWO_BUTTONS   ? WSC_STATUS_PBC_SESSION_OVERLAP
                                                      : WSC_STATUS_FAIL;
     WscSendNACK(x.pAd, &wsc);
     x.entry->WscCapable = FALSE;

@@ -63,7 +63,6 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
             pAd->OS_Handle->ioctl_if, mode);
         return FALSE;
     }
-    wsc->SuspendedConfMode = 0;
     if (bss)
         WscStop(pAd, FALSE, wsc);
     else
@@ -127,9 +126,7 @@ static void open_wps_window(WSC_CTRL *wsc)
 static void open_wps_window_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 {
     open_wps_window(wsc);
-    if (!is_pbc_window_open(*wsc))
-        WscUpdateBeacon(pAd, wsc);
-    for_each_pbc_window(WscUpdateBeacon); // all BSSs with an open push-button window announce the same UUID
+    WscUpdateBeacon(pAd, wsc);
     if (wsc->WscMode == WSC_PIN_MODE)
         WscSendUPnPConfReqMsg(pAd, apidx);
     else

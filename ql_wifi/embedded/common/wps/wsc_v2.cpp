@@ -9,7 +9,6 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
-#include <utility>
 
 // --- lock against PIN guessing ---------------------------------------------------------------------------------------
 int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
@@ -63,15 +62,9 @@ void WscOnOff(VSMP_ADAPTER *pAd, u32 apidx, u8 off)
     wsc.bWpsEnable = !off;
     if (off) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
-        if (wsc.WscConfMode) {
-            abort_wps_exchange(pAd, &wsc);
-            wsc.SuspendedConfMode = std::exchange(wsc.WscConfMode, 0);
-        }
+        abort_wps_exchange(pAd, &wsc);
+        wsc.WscConfMode = 0;
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - OFF.\n");
-    } else if (wsc.SuspendedConfMode) {
-        wsc.WscConfMode = std::exchange(wsc.SuspendedConfMode, 0);
-        WscInit(pAd, FALSE, apidx);
-        LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");
     } else if (wsc.WscConfMode) {
         WscUpdateBeacon(pAd, &wsc);
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");

@@ -354,7 +354,8 @@ TEST_F(WpsExchange, ExternalRegistrarConfiguresNetwork)
 }
 
 // An external registrar admits a station. The access point either relays all messages (WscConfMode=2), or first sends
-// M2D, because it does not know the PIN itself. The registrar may need 12 s for each answer.
+// M2D, because it does not know the PIN itself. The registrar may need 12 s for each answer. Another registrar
+// announces itself meanwhile.
 TEST_F(WpsExchange, ExternalRegistrarAdmitsEnrollee)
 {
     const struct {
@@ -372,6 +373,7 @@ TEST_F(WpsExchange, ExternalRegistrarAdmitsEnrollee)
         station("phone").supplicant = std::move(setup);
         station("phone").startJoin("ci");
         wait(1000);
+        EXPECT_EQ(0, daemon.sendRegistrarIdentity());
         daemon.relayWpsMessages(laptop);
         EXPECT_TRUE(phone.finished);
         ASSERT_TRUE(phone.learned);

@@ -39,57 +39,17 @@ TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
     EXPECT_TRUE(sta.finished);
 }
 
-// An external registrar announces twice that it waits for one particular station, but this station never comes. Other
-// stations must wait only for a short time.
-TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
+// An external registrar announces that it waits for one particular station, but this station never comes. Another
+// station can begin at once.
+TEST(WpsPeerSelection, AbsentAuthorizedStationDoesNotBlockOthers)
 {
     WpsTestbed testbed;
     WpsDaemon daemon(testbed, "vn0");
     WpsPeer laptop = make_external_registrar();
-    for (u32 i = 0; i < 2; i++) {
-        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
-        testbed.wait(5000);
-    }
-    EXPECT_TRUE(testbed.runWpsEnrollee("early", WpsTestbed::PIN, 99, 1000).receivedMessages.empty())
-        << "it is the other one's turn";
-    testbed.station("early").deauthenticate();
-    testbed.wait(21'000);
-    daemon.receivedMessages();
+    EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
     const WpsPeer &sta = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
     daemon.relayWpsMessages(laptop);
     EXPECT_TRUE(sta.finished);
-}
-
-// A television tries WPS again and again while the external registrar names the station that it waits for. This station
-// must be the next one. The same applies after another device has begun as a registrar and fallen silent.
-TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
-{
-    for (const bool had_silent_registrar : {false, true}) {
-        SCOPED_TRACE(had_silent_registrar);
-        WpsTestbed testbed;
-        WpsDaemon daemon(testbed, "vn0");
-        WpsPeer laptop = make_external_registrar();
-        if (had_silent_registrar) {
-            auto foreign_sta = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
-            foreign_sta->partner.quirks.silent_from = 4;
-            testbed.runWpsPeer("stranger", std::move(foreign_sta));
-            testbed.station("stranger").deauthenticate();
-            testbed.wait(20'000);
-        }
-        testbed.runWpsEnrollee("tv", "22222220", 99, 1000);
-        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
-        testbed.wait(21'000);
-        testbed.runWpsEnrollee("tv", "22222220", 99, 1000);
-        Station phone{testbed.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
-        auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
-        const WpsPeer &sta = setup->partner;
-        phone.supplicant = std::move(setup);
-        daemon.receivedMessages();
-        phone.startJoin("ci");
-        testbed.wait(1000);
-        daemon.relayWpsMessages(laptop);
-        EXPECT_TRUE(sta.finished);
-    }
 }
 
 // A station joins by push button. The external registrar names a station that it waits for, before or during this
@@ -151,24 +111,29 @@ TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)
     EXPECT_TRUE(testbed.runWpsEnrollee("guest", "").finished);
 }
 
-// Neither a station nor another registrar may interrupt the exchange of an external registrar. The access point
-// disconnects them, and they can try again later.
+// A station or another registrar comes during the exchange of an external registrar, and must not interrupt it. The
+// access point disconnects them, and they can try again later.
 TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
 {
     for (const bool is_guest : {true, false}) {
         SCOPED_TRACE(is_guest);
         WpsTestbed testbed;
         WpsDaemon daemon(testbed, "vn0");
+        daemon.reply_delay_ms = 1000;
         WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
-        laptop.quirks.silent_from = 4;
+        Station &sta = testbed.station("phone");
+        sta.supplicant = is_guest ? std::make_unique<air::WpsSupplicant>()
+                                  : std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
+        testbed.air.fate = [&, has_come = false](const air::Frame &) mutable {
+            if (testbed.wsc.bUPnPExchangeActive && !std::exchange(has_come, true))
+                sta.startJoin("ci");
+            return air::Fate::Arrives;
+        };
         EXPECT_EQ(0, daemon.sendRegistrarIdentity());
         daemon.relayWpsMessages(laptop, 1);
-        if (is_guest)
-            testbed.runWpsEnrollee("laptop", "", 99, 7000);
-        else
-            testbed.runWpsRegistrar("99999999", {.ssid = "mine"}, 7000);
-        EXPECT_EQ(WSC_STATE_SENT_M3, testbed.wsc.WscState);
-        EXPECT_EQ(Station::State::Away, testbed.station("laptop").state());
+        EXPECT_TRUE(laptop.learned);
+        testbed.wait(7000);
+        EXPECT_EQ(Station::State::Away, sta.state());
     }
 }
 
@@ -238,7 +203,7 @@ static const End ends[] = {
      [](WpsTestbed &testbed, Station &) {
          testbed.runSetCommands({"HideSSID=1"});
          testbed.wait(1000);
-         testbed.runSetCommands({"HideSSID=0"});
+         testbed.runSetCommands({"HideSSID=0", "WscConfMode=7"});
      }},
     {"NewRun", [](WpsTestbed &testbed, Station &) { testbed.startPushButton(); }},
     {"TwoMinutes", [](WpsTestbed &testbed, Station &) { testbed.wait(3000); }, 117'000},

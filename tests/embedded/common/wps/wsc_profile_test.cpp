@@ -465,14 +465,13 @@ TEST(WpsProfile, BssWithoutWscConfStatusCountsAsConfigured)
 // --- what WPS leaves unchanged ---------------------------------------------------------------------------------------
 static const air::Credential FRESH{.ssid = "new", .key = "a new passphrase"};
 
-// A registrar changes the first BSS of a band. Stations of the other BSSs stay associated. After a restart, the other
-// BSSs still have their settings: a shared WEP key, or WPS that is only suspended while the SSID is hidden.
+// A registrar changes the first BSS of a band. Stations of the other BSS stay associated, and after a restart, this BSS
+// still has its shared WEP key.
 TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
 {
-    WpsTestbed testbed("BssidNum=3\nSSID=ci;old;hidden\nHideSSID=0;0;1\nAuthMode=WPA2PSK;WEPAUTO;WPA2PSK\n"
-                       "EncrypType=AES;WEP;AES\nWPAPSK1=open sesame\nWPAPSK3=other key\nDefaultKeyID=1;1;1\n"
-                       "Key1Type=0;0;0\nKey1Str2=0102030405\nWscConfMode=7;0;7\nWscConfStatus=2;2;2\n",
-                       {"vn0", "vn1", "vn2"});
+    WpsTestbed testbed("BssidNum=2\nSSID=ci;old\nAuthMode=WPA2PSK;WEPAUTO\nEncrypType=AES;WEP\nWPAPSK1=open sesame\n"
+                       "DefaultKeyID=1;1\nKey1Type=0;0\nKey1Str2=0102030405\nWscConfMode=7;0\nWscConfStatus=2;2\n",
+                       {"vn0", "vn1"});
     Station &radio = testbed.station("radio");
     radio.behaviour.wep_key = parseHex("01 02 03 04 05");
     radio.behaviour.wep_shared = true;
@@ -482,14 +481,12 @@ TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
     EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "new", "a new passphrase"));
     EXPECT_TRUE(radio.joined()) << "sent away, reason " << radio.deauth;
 
-    for (const char *device : {"vn2", "vn1", "vn0"})
+    for (const char *device : {"vn1", "vn0"})
         EXPECT_EQ(0, testbed.close(device));
-    for (const char *device : {"vn0", "vn1", "vn2"})
+    for (const char *device : {"vn0", "vn1"})
         EXPECT_EQ(0, testbed.open(device));
     EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "new", "a new passphrase"));
     EXPECT_TRUE(radio.join("old"));
-    testbed.runSetCommands({"HideSSID=0"}, "vn2");
-    testbed.startPushButton("vn2");
 }
 
 // Allocations fail at the moment when the new settings should take effect.

@@ -238,6 +238,16 @@ TEST_F(WpsWindow, ClosesAfterTwoMinutesOrStopCommand)
     EXPECT_EQ(0, wsc.WscIEBeacon.ValueLen);
 }
 
+TEST_F(WpsWindow, HiddenSsidSwitchesWpsOffUntilItIsConfiguredAgain)
+{
+    for (const char *command : {"WscConfMode=7", "HideSSID=1", "HideSSID=0"})
+        EXPECT_EQ(0, set("vn0", command));
+    EXPECT_NE(0, set("vn0", "WscGetConf=1"));
+    EXPECT_EQ(0, wsc.WscIEBeacon.ValueLen);
+    EXPECT_EQ(0, set("vn0", "WscConfMode=7"));
+    EXPECT_EQ(0, set("vn0", "WscGetConf=1"));
+}
+
 TEST(WpsSecrets, PinAndPassphraseAreNotLogged)
 {
     std::string log;
