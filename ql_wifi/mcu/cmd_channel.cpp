@@ -201,9 +201,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
                   .flags = FW_SET,
                   .expect = sizeof(ExtCmdResult),
                   .rsp = EventExtCmdResult,
-                  .wait_ms = 5000,
-                  .refusal = Refusal::FailsOpen,
-                  .subject = cfg.BandIdx};
+                  .wait_ms = 5000};
     if (!is_valid_central_channel(__func__, cfg.CentralChannel))
         return -1;
     LOG(LOG_FW, LOG_ERROR, "%s: control_chl = %d,control_ch2=%d, central_chl = %d DBDCIdx= %d, Band= %d ", __func__,
