@@ -135,17 +135,8 @@ static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// True: the event answers the command `waiting`, which has the event's sequence number. False in two cases:
-// - The command already has its answer. For example, the firmware has sent a value, and now confirms the command.
-// - The event is the late result of an earlier command that has timed out. There are only 15 sequence numbers, so a
-//   later command may wait with the same number. This is noticed only for the generic result, since no other reply
-//   names its command.
-static bool is_reply_to_command(const FW_EVENT &event, const CMD_MSG &waiting)
-{
-    const ExtCmdResult *result = parse_generic_result(event);
-    return !waiting.answered && (!result || result->ext_cid == waiting.attr.ext_cmd_type);
-}
-
+// Returns the command that waits for the event. Returns null if no command waits for it, or if the command already has
+// its answer: for example, the firmware has sent a value, and now confirms the command.
 static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
 {
     BhLock guard{ctl.lock};
@@ -153,7 +144,7 @@ static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
         LOG(LOG_FW, LOG_INFO, "%s: msg->seq=%x, field.seq_num=%x, msg->attr.ctrl.expect_size=%d",
             "HandleSeqNonZeroNormalEvents", msg.seq, event.seq, msg.attr.expect_size);
         if (msg.seq == event.seq)
-            return is_reply_to_command(event, msg) ? &msg : nullptr;
+            return msg.answered ? nullptr : &msg;
     }
     return nullptr;
 }
