@@ -230,14 +230,10 @@ static FW_EVENT parse_event_header(std::span<const u8> event)
             .payload = event.subspan(event_header_len(eid))};
 }
 
-static bool is_firmware_text(const FW_EVENT &event)
-{
-    return event.ext_eid == EXT_EVENT_ID_FW_LOG_2_HOST || event.ext_eid == EXT_EVENT_ID_FW_TEXT_DUMP;
-}
-
 static bool is_cmd_reply(const FW_EVENT &event)
 {
-    return event.seq != 0 && !is_firmware_text(event) && event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT;
+    return event.seq != 0 && event.ext_eid != EXT_EVENT_ID_FW_LOG_2_HOST &&
+           event.ext_eid != EXT_EVENT_ID_FW_TEXT_DUMP && event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT;
 }
 
 void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
@@ -249,16 +245,15 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
         LOG(LOG_FW, LOG_ERROR, "%s: an event's length does not fit its buffer", "DuvozQLRxProcessEvent");
         return;
     }
-    // The handlers read a copy of the event. A zero byte behind the copy ends the text of a text event. If there is no
-    // memory for the copy, a text event is dropped, and any other event is read from the receive buffer.
+    // The handlers read a copy of the event. A zero byte behind the copy ends the text of a text event.
     const u32 length = u32(received.size());
     CMD_MSG *copy = DuvozAllocCmdMsg(pAd, length + 1);
+    if (!copy)
+        return;
     DuvozAppendCmdMsg(copy, received.data(), length);
     DuvozAppendCmdMsg(copy, "", 1);
 
-    const FW_EVENT event = parse_event_header(copy ? std::span<const u8>{copy->net_pkt->data, length} : received);
-    if (!copy && is_firmware_text(event))
-        return;
+    const FW_EVENT event = parse_event_header({copy->net_pkt->data, length});
     LOG(LOG_FW, LOG_INFO, "%s: seq_num=%d, ext_eid=%x", "DuvozQLRxProcessEvent", event.seq, event.ext_eid);
     if (is_cmd_reply(event))
         HandleSeqNonZeroNormalEvents(pAd, event);
