@@ -5,6 +5,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_channel.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -22,20 +23,6 @@ constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
     {9, 3, 9, 0, 6, 9, -3, 3, 7, 9},
     {12, 6, 12, 2, 8, 12, 0, 6, 9, 12},
 };
-
-// Sends the command for a channel switch up to three times, but not again after the second refusal. A missing answer
-// doesn't count as a refusal, since the chip may have switched.
-int send_channel_switch_with_retries(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
-{
-    constexpr u32 attempts = 3, refusals_max = 2;
-    int status = STATUS_FAIL;
-    for (u32 i = 0, refusals = 0; i < attempts && refusals < refusals_max && status; i++) {
-        u8 unanswered = FALSE;
-        status = QlCmdChannelSwitch(pAd, cfg, &unanswered);
-        refusals += !unanswered;
-    }
-    return status;
-}
 
 void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
@@ -95,7 +82,7 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     if (cfg.Bw == BW_8080 && (apart == 16 || apart == -16))
         cfg.Bw = BW_160;
 
-    const int status = send_channel_switch_with_retries(pAd, cfg);
+    const int status = send_with_one_retry([&] { return QlCmdChannelSwitch(pAd, cfg); });
     if (status != 0) {
         LOG(LOG_HW, LOG_OFF, "%s(): the firmware did not switch to channel %d (centre %d), status %d", __func__,
             cfg.ControlChannel, cfg.CentralChannel, status);

@@ -195,15 +195,13 @@ static void store_sent_power_limits(VSMP_ADAPTER *pAd, const char *name, const C
         LOG(LOG_FW, LOG_INFO, "%s: pAd->TxPowerSKU[%d]: 0x%x ", name, i, kept[i]);
 }
 
-int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered)
+int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
-    const FwOp op{.ext = EXT_CMD_ID_CHANNEL_SWITCH,
-                  .flags = FW_SET,
-                  .expect = sizeof(ExtCmdResult),
-                  .rsp = EventExtCmdResult,
-                  .wait_ms = 5000,
-                  .refusal = Refusal::FailsOpen,
-                  .subject = cfg.BandIdx};
+    constexpr FwOp op{.ext = EXT_CMD_ID_CHANNEL_SWITCH,
+                      .flags = FW_SET,
+                      .expect = sizeof(ExtCmdResult),
+                      .rsp = EventExtCmdResult,
+                      .wait_ms = 5000};
     if (!is_valid_central_channel(__func__, cfg.CentralChannel))
         return -1;
     LOG(LOG_FW, LOG_ERROR, "%s: control_chl = %d,control_ch2=%d, central_chl = %d DBDCIdx= %d, Band= %d ", __func__,
@@ -214,7 +212,6 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     CMD_MSG *msg = alloc_cmd(pAd, op, sizeof(CmdChanSwitch));
     if (!msg)
         return send_built_cmd(pAd, __func__, op, msg);
-    msg->attr.unanswered = unanswered;
 
     const u8 band = cfg.BandIdx % HDEV_BAND_NUM;
     DfsSetScanRunning(pAd, band, cfg.bScan != 0);

@@ -10,8 +10,7 @@ inline bool is_5g_channel(const CHANNEL_SWITCH_CFG &cfg)
 }
 
 // The commands below return 0 or an error. The commands with a central channel return -1 if this channel is 0.
-// QlCmdChannelSwitch() sets `unanswered` to 1 if the command was sent, but no usable answer came.
-[[nodiscard]] int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG, u8 *unanswered = nullptr);
+[[nodiscard]] int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
 // Sets the number of TX streams and the receive antennas. At 160 and 80+80 MHz, each stream needs two antennas: the
 // function then also changes TxStream, from 1 to 2, and from any other value to 4.
 [[nodiscard]] int QlCmdSetTxRxPath(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG *);

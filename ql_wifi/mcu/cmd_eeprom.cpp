@@ -12,8 +12,7 @@ int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
                       .flags = CMD_FLAG_NEED_RSP | CMD_FLAG_NEED_WAIT | CMD_FLAG_SET,
                       .expect = sizeof(ExtCmdResult),
                       .rsp = CmdEfuseBufferModeRsp,
-                      .wait_ms = 60000,
-                      .refusal = Refusal::FailsOpenIfSupported};
+                      .wait_ms = 60000};
     if (mode != EFUSE_MODE_OWN && mode != EFUSE_MODE_BUFFER)
         return STATUS_FAIL;
     auto *cmd = os_alloc_zeroed<CMD_EFUSE_BUFFER_MODE>(pAd);

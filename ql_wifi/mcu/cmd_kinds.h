@@ -17,18 +17,6 @@ constexpr FwOp fw_set_op(u8 ext)
 {
     return {.ext = ext, .flags = FW_SET, .expect = sizeof(ExtCmdResult), .rsp = EventExtCmdResult};
 }
-// Returns a copy of `op` for a command that is needed to open a network interface: if the command fails, the open
-// fails, too.
-constexpr FwOp op_needed_by_open(FwOp op, u16 subject = 0, Refusal refusal = Refusal::FailsOpen)
-{
-    op.refusal = refusal;
-    op.subject = subject;
-    return op;
-}
-constexpr FwOp fw_cmd_needed_to_open_device_if_supported(FwOp op, u16 subject)
-{
-    return op_needed_by_open(op, subject, Refusal::FailsOpenIfSupported);
-}
 constexpr FwOp fw_send_only_op(u8 ext, u16 dest = MCU_DEST_N9)
 {
     return {.ext = ext, .flags = FW_SEND_ONLY, .dest = dest};

@@ -14,10 +14,8 @@ int QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
         return STATUS_FAIL;
     }
     const u32 length = offsetof(CMD_EDCA, entry) + edca.count * sizeof(EdcaEntry);
-    const EdcaEntry &first = edca.entry[0];
-    const FwOp op =
-        fw_cmd_needed_to_open_device_if_supported(fw_set_op(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
-    return send_cmd(pAd, __func__, op, std::span(reinterpret_cast<const u8 *>(&edca), length));
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_EDCA_SET),
+                    std::span(reinterpret_cast<const u8 *>(&edca), length));
 }
 
 struct SlotTime {
@@ -83,15 +81,10 @@ static BandCtrl make_band_ctrl_cmd(const DBDC_BAND_CTRL *ctrl, bool with_bands)
 }
 
 // Assigns units of the chip, such as BSSs and queue sets, to the bands. The list is empty if the card serves only one
-// band. Opening a network interface does not fail if the firmware refuses an empty list.
+// band.
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
-    constexpr FwOp op = fw_set_op(EXT_CMD_ID_DBDC_CTRL);
-    const BAND_CTRL_ENTRY &first = ctrl->Entry[0];
-    // Commands with several entries share the subject 0xFFFF.
-    const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF);
-    return send_cmd(pAd, __func__, ctrl->TotalNum ? op_needed_by_open(op, subject) : op,
-                    make_band_ctrl_cmd(ctrl, true));
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_DBDC_CTRL), make_band_ctrl_cmd(ctrl, true));
 }
 
 // Copies the answer to the caller's list, but at most as many entries as the caller has requested.
@@ -119,9 +112,7 @@ int QlCmdGetDbdcCtrl(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
 
 int QlCmdSetMacTxRx(VSMP_ADAPTER *pAd, u8 band, u8 enable)
 {
-    return send_cmd(pAd, __func__,
-                    fw_cmd_needed_to_open_device_if_supported(fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), band),
-                    std::array<u8, 4>{enable, band});
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), std::array<u8, 4>{enable, band});
 }
 
 int QlCmdSetDfsTxStart(VSMP_ADAPTER *pAd, u8 band)
@@ -161,14 +152,12 @@ static bool CmdRxHdrTransBLUpdateRsp(CMD_MSG *, std::span<const u8> reply)
     return log_header_translation_result(__func__, reply);
 }
 
-static constexpr FwOp header_translation_op(RspHandler rsp, u16 subject)
+static constexpr FwOp header_translation_op(RspHandler rsp)
 {
     return {.ext = EXT_CMD_ID_RX_HDR_TRANS,
             .flags = FW_SET,
             .expect = sizeof(ExtCmdResult),
             .rsp = rsp,
-            .refusal = Refusal::FailsOpenIfSupported,
-            .subject = subject,
             .result = FW_RESULT_RET};
 }
 // Types of commands for header translation. The first byte of a command is its type.
@@ -177,7 +166,7 @@ enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 };
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
 {
     const u8 keep_order = swap == 0;
-    return send_cmd(pAd, __func__, header_translation_op(CmdRxHdrTransUpdateRsp, TRANSLATION_SETTINGS),
+    return send_cmd(pAd, __func__, header_translation_op(CmdRxHdrTransUpdateRsp),
                     std::array<u8, 8>{TRANSLATION_SETTINGS, enable, bssid, sta, rm_vlan, keep_order});
 }
 
@@ -190,8 +179,7 @@ WIRE_SIZE(BlackListEntry, 8);
 
 int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_type)
 {
-    return send_cmd(pAd, __func__,
-                    header_translation_op(CmdRxHdrTransBLUpdateRsp, u16(TRANSLATION_BLACK_LIST | index << 8)),
+    return send_cmd(pAd, __func__, header_translation_op(CmdRxHdrTransBLUpdateRsp),
                     BlackListEntry{.type = TRANSLATION_BLACK_LIST,
                                    .value = 1,
                                    .index = u8(index),

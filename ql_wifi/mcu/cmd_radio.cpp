@@ -27,8 +27,7 @@ int QlCmdExtPmStateCtrl(VSMP_ADAPTER *pAd, PM_STATE_CFG cfg)
                 .band = cfg.DbdcIdx,
                 .value_b = cfg.ValueB};
     os_move_mem(cmd.addr, cfg.Addr, ADDR_LEN);
-    return send_cmd(pAd, __func__, fw_cmd_needed_to_open_device_if_supported(op, u16(cfg.PmNumber | cfg.DbdcIdx << 8)),
-                    cmd);
+    return send_cmd(pAd, __func__, op, cmd);
 }
 
 int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *pAd, u32 wlan_idx_and_bit)

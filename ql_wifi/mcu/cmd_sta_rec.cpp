@@ -249,16 +249,15 @@ struct RecordStatus {
 
 RecordStatus send_sta_rec_command(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
-    const FwOp op = cfg.ConnectionType == CONN_TYPE_INFRA_BMC ? op_needed_by_open(kStaRec, cfg.WlanIdx) : kStaRec;
     StaRecList list;
     append_sta_rec_elements(pAd, cfg, list);
     CMD_MSG *msg =
-        alloc_record_cmd(pAd, op, {.index = cfg.BssIndex, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list);
+        alloc_record_cmd(pAd, kStaRec, {.index = cfg.BssIndex, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list);
     if (!msg)
-        return {.status = send_built_cmd(pAd, "CmdExtStaRecUpdate", op, msg)};
+        return {.status = send_built_cmd(pAd, "CmdExtStaRecUpdate", kStaRec, msg)};
     u8 unanswered = 0;
     msg->attr.unanswered = &unanswered;
-    const int status = send_built_cmd(pAd, "CmdExtStaRecUpdate", op, msg);
+    const int status = send_built_cmd(pAd, "CmdExtStaRecUpdate", kStaRec, msg);
     return {.status = status, .built = true, .unanswered = unanswered != 0};
 }
 

@@ -31,10 +31,12 @@ using LongPowerAction = std::array<u8, 8>;
 int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerSKUEn: %d, BandIdx: %d", __func__, enable, band);
+    const int status = send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
     // This command applies the legal power limits. If it can't be sent while a network interface is being opened, the
     // open fails. The firmware does not answer this command, so the driver does not notice a refusal.
-    const FwOp op = enable ? op_needed_by_open(kFeature, band) : kFeature;
-    return send_cmd(pAd, __func__, op, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
+    if (enable && status != STATUS_OK)
+        pAd->FwOpen.HasFailed = pAd->FwOpen.Depth != 0;
+    return status;
 }
 
 int QlCmdTxPowerPercentCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)

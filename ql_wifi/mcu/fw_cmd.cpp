@@ -1,7 +1,6 @@
 #include "ql_wifi/mcu/fw_cmd.h"
 
 #include "ql_wifi/mcu/fw_channel.h"
-#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -30,10 +29,6 @@ void append_to_cmd(CMD_MSG *msg, std::span<const u8> piece) { DuvozAppendCmdMsg(
 int send_built_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg)
 {
     const int status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
-    if (op.refusal == Refusal::FailsOpen)
-        fw_open_record_cmd_result(pAd, {op.ext, op.subject}, status == STATUS_OK);
-    if (op.refusal == Refusal::FailsOpenIfSupported)
-        fw_open_record_cmd_result(pAd, {op.ext, op.subject}, is_success_or_unsupported(status));
     const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
     if (op.result && (status || !op.quiet))
         LOG(op.category, level, op.result, name, status);

@@ -16,16 +16,9 @@
 enum class Refusal : u8 {
     Fails,    // the send fails
     IsLogged, // the refusal is only logged, and the send succeeds, unless the command reads data
-    // The send fails. A network interface that is being opened then also fails to open. This happens even if the
-    // command was not sent or got no usable reply. If the same command later succeeds for the same FwOp::subject, the
-    // network interface can still open.
-    FailsOpen,
-    // Like FailsOpen, but the network interface can open if the firmware does not support the command.
-    FailsOpenIfSupported,
 };
 
-// Status that the firmware reports for a command that it does not support. With Refusal::FailsOpenIfSupported, opening
-// a network interface continues after this status.
+// Status that the firmware reports for a command that it does not support.
 constexpr int FW_STATUS_UNSUPPORTED = 0xFE;
 constexpr bool is_success_or_unsupported(int status) { return status == STATUS_OK || status == FW_STATUS_UNSUPPORTED; }
 
@@ -39,7 +32,6 @@ struct FwOp {
     u8 cmd = CMD_ID_EXT_CMD;
     bool wants_generic_result = false; // true: the reply buffer receives the generic result (ExtCmdResult)
     Refusal refusal = Refusal::Fails;
-    u16 subject = 0; // number of the object that the command is for, such as a band or a station
 
     // The fields log, quiet, category and result describe the log line with the command's status.
     u8 log = LOG_INFO;  // log level

@@ -135,17 +135,8 @@ static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// True: the event answers the command `waiting`, which has the event's sequence number. False in two cases:
-// - The command already has its answer. For example, the firmware has sent a value, and now confirms the command.
-// - The event is the late result of an earlier command that has timed out. There are only 15 sequence numbers, so a
-//   later command may wait with the same number. This is noticed only for the generic result, since no other reply
-//   names its command.
-static bool is_reply_to_command(const FW_EVENT &event, const CMD_MSG &waiting)
-{
-    const ExtCmdResult *result = parse_generic_result(event);
-    return !waiting.answered && (!result || result->ext_cid == waiting.attr.ext_cmd_type);
-}
-
+// Returns the command that waits for the event. Returns null if no command waits for it, or if the command already has
+// its answer: for example, the firmware has sent a value, and now confirms the command.
 static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
 {
     BhLock guard{ctl.lock};
@@ -153,7 +144,7 @@ static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
         LOG(LOG_FW, LOG_INFO, "%s: msg->seq=%x, field.seq_num=%x, msg->attr.ctrl.expect_size=%d",
             "HandleSeqNonZeroNormalEvents", msg.seq, event.seq, msg.attr.expect_size);
         if (msg.seq == event.seq)
-            return is_reply_to_command(event, msg) ? &msg : nullptr;
+            return msg.answered ? nullptr : &msg;
     }
     return nullptr;
 }
@@ -239,14 +230,10 @@ static FW_EVENT parse_event_header(std::span<const u8> event)
             .payload = event.subspan(event_header_len(eid))};
 }
 
-static bool is_firmware_text(const FW_EVENT &event)
-{
-    return event.ext_eid == EXT_EVENT_ID_FW_LOG_2_HOST || event.ext_eid == EXT_EVENT_ID_FW_TEXT_DUMP;
-}
-
 static bool is_cmd_reply(const FW_EVENT &event)
 {
-    return event.seq != 0 && !is_firmware_text(event) && event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT;
+    return event.seq != 0 && event.ext_eid != EXT_EVENT_ID_FW_LOG_2_HOST &&
+           event.ext_eid != EXT_EVENT_ID_FW_TEXT_DUMP && event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT;
 }
 
 void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
@@ -258,16 +245,15 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
         LOG(LOG_FW, LOG_ERROR, "%s: an event's length does not fit its buffer", "DuvozQLRxProcessEvent");
         return;
     }
-    // The handlers read a copy of the event. A zero byte behind the copy ends the text of a text event. If there is no
-    // memory for the copy, a text event is dropped, and any other event is read from the receive buffer.
+    // The handlers read a copy of the event. A zero byte behind the copy ends the text of a text event.
     const u32 length = u32(received.size());
     CMD_MSG *copy = DuvozAllocCmdMsg(pAd, length + 1);
+    if (!copy)
+        return;
     DuvozAppendCmdMsg(copy, received.data(), length);
     DuvozAppendCmdMsg(copy, "", 1);
 
-    const FW_EVENT event = parse_event_header(copy ? std::span<const u8>{copy->net_pkt->data, length} : received);
-    if (!copy && is_firmware_text(event))
-        return;
+    const FW_EVENT event = parse_event_header({copy->net_pkt->data, length});
     LOG(LOG_FW, LOG_INFO, "%s: seq_num=%d, ext_eid=%x", "DuvozQLRxProcessEvent", event.seq, event.ext_eid);
     if (is_cmd_reply(event))
         HandleSeqNonZeroNormalEvents(pAd, event);

@@ -6,51 +6,15 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-#include <algorithm>
-
-FwOpenWatch::FwOpenWatch(VSMP_ADAPTER *pAd) : open(pAd->FwOpen)
-{
-    if (open.Depth == 0)
-        os_zero_mem(&open, sizeof open);
-    open.Depth++;
-}
+FwOpenWatch::FwOpenWatch(VSMP_ADAPTER *pAd) : open(pAd->FwOpen) { open.Depth++; }
 
 FwOpenWatch::~FwOpenWatch()
 {
     if (--open.Depth == 0)
-        open.IsSilent = FALSE; // allows commands again: network interfaces that were already up continue to send them
+        os_zero_mem(&open, sizeof open); // allows commands again: other network interfaces may be up and send them
 }
 
-// --- failed commands --------------------------------------------------------------------------------------------
-
-void fw_open_record_cmd_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool done)
-{
-    BhOff guard;
-    FW_OPEN &open = pAd->FwOpen;
-    if (open.Depth == 0)
-        return;
-    FW_FAILED_CMD *end = open.FailedCmds + open.FailedCmdNum;
-    FW_FAILED_CMD *known = std::find_if(open.FailedCmds, end, [&](const FW_FAILED_CMD &loss) {
-        return loss.ext_cmd == command.ext_cmd && loss.subject == command.subject;
-    });
-    if (done && known != end)
-        *known = open.FailedCmds[--open.FailedCmdNum];
-    // If the list is full, the command is not recorded. The open fails anyway, unless all 32 commands on the list
-    // succeed later.
-    else if (!done && known == end && open.FailedCmdNum < FW_FAILED_CMD_NUM)
-        open.FailedCmds[open.FailedCmdNum++] = command;
-}
-
-bool fw_open_succeeded(VSMP_ADAPTER *pAd)
-{
-    const FW_OPEN &open = pAd->FwOpen;
-    for (u32 i = 0; i < open.FailedCmdNum; i++)
-        LOG(LOG_FW, LOG_ERROR, "fw_open_is_whole: the firmware did not take command %x for %x",
-            open.FailedCmds[i].ext_cmd, open.FailedCmds[i].subject);
-    return open.FailedCmdNum == 0 && !open.IsSilent && !open.NoTimer;
-}
-
-// --- does the firmware answer? ----------------------------------------------------------------------------------
+bool fw_open_succeeded(const VSMP_ADAPTER *pAd) { return !pAd->FwOpen.IsSilent && !pAd->FwOpen.HasFailed; }
 
 // Sends a request for the chip's temperature. Returns false if the request was sent, but no answer came.
 static bool probe_firmware(VSMP_ADAPTER *pAd)

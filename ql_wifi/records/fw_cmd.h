@@ -1,5 +1,5 @@
 // Data structures of the firmware command channel: a command message with its attributes, the lists of messages, and
-// the commands that failed while a network interface was being opened. mcu/fw_channel.cpp sends the messages.
+// the state of the network interface opens. mcu/fw_channel.cpp sends the messages.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -107,22 +107,11 @@ struct THERMAL_STATE {
     u8 RadioOff; // 1: the radio was switched off once because the chip was too hot; never cleared or read
 };
 
-// FW_OPEN::FailedCmds lists the commands that failed while a network interface was being opened: the command was not
-// sent, the firmware refused it, or no usable reply came. Only commands with Refusal::FailsOpen or
-// Refusal::FailsOpenIfSupported are listed. If a listed command later succeeds for the same subject, it leaves the
-// list. If the list is not empty at the end, the open fails.
-constexpr u32 FW_FAILED_CMD_NUM = 32;
-struct FW_FAILED_CMD {
-    u8 ext_cmd;
-    u16 subject; // FwOp::subject: the band, station or other object that the command was for
-};
 struct FW_OPEN {
     u8 Depth;     // number of interface opens in progress, since an open may run within another; 0: none
     u8 IsProbing; // 1: a test command is under way, to find out whether the firmware still answers
     u8 IsSilent;  // 1: the firmware does not answer, and gets no more commands until the open has ended
-    u8 NoTimer;   // 1: there was no memory for a timer, so opening the network interface fails
-    u8 FailedCmdNum;
-    FW_FAILED_CMD FailedCmds[FW_FAILED_CMD_NUM];
+    u8 HasFailed; // 1: there was no memory for a timer or for the legal power limits, so the open fails
 };
 
 struct FirmwareChannel {

@@ -146,9 +146,8 @@ TEST_F(FwCommandChannel, EachSenderGetsItsOwnReply)
     kern::tasklet_kill(tasklet);
 }
 
-// Sequence numbers are reused. A late result of an older command may therefore have the number of the waiting command,
-// and must not end its wait.
-TEST_F(FwCommandChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
+// After the value, the firmware may also confirm the command. The confirmation must not replace the value.
+TEST_F(FwCommandChannel, ReadReturnsTheFirstReply)
 {
     const auto receive = [&](u8 eid, u8 ext_eid, std::vector<u8> payload) {
         std::vector<u8> bytes{0, 0, 0, 0, eid, pAd->ctl.seq, 0, 0};
@@ -165,10 +164,9 @@ TEST_F(FwCommandChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
         const char *what;
         u8 eid, ext_eid;
         std::vector<u8> payload;
-        int status;             // status that the read returns; -1: the read still waits
+        int status;             // status that the read returns
         bool confirmed = false; // true: a short command result follows the value
     } cases[] = {
-        {"another command's result", EVENT_ID_EXT_EVENT, 0, {EXT_CMD_ID_CHANNEL_SWITCH, 0, 0, 0, 0, 0, 0, 0}, -1},
         {"a refusal", EVENT_ID_EXT_EVENT, 0, {TEMPERATURE, 0, 0, 0, 1, 0, 0, 0}, 1},
         {"a short refusal", EVENT_ID_CMD_RESULT, 0, {1, CMD_ID_EXT_CMD}, 1},
         {"the value", EVENT_ID_EXT_EVENT, TEMPERATURE, {40, 0, 0, 0, 0, 0, 0, 0}, 0},
@@ -266,20 +264,20 @@ TEST_F(FwCommandChannel, UnsendableCommandIsRefusedAndFreed)
     EXPECT_EQ(3, send_cmd(pAd, "long", kSlotTime, long_payload));
 }
 
-TEST_F(FwCommandChannel, ReadNeedsMemoryForItsCommandOnly)
+TEST_F(FwCommandChannel, ReadWithoutMemoryFails)
 {
     board.kernel.faults.mapping = 1;
     EXPECT_EQ(1, board.read().status);
 
-    // Only the first two allocations are needed: the message and its packet. The others are for a new receive buffer
-    // and for a copy of the reply. If they fail, the driver reads the reply in its receive buffer.
+    // The first two allocations are for the message and its packet. The next three are for a new receive buffer and for
+    // a copy of the reply. If one of these fails, the reply is lost.
     std::vector<int> statuses;
     for (u64 nth = 1; nth <= 6; nth++) {
         board.kernel.faults.allocation = nth;
         statuses.push_back(board.read(100).status);
         board.kernel.faults.allocation = 0;
     }
-    EXPECT_EQ((std::vector{3, 3, 0, 0, 0, 0}), statuses);
+    EXPECT_EQ((std::vector{3, 3, 1, 1, 1, 0}), statuses);
 }
 
 // A command returns 1 after a timeout, but the firmware may also refuse a command with status 1. Only a refused station

@@ -56,25 +56,6 @@ TEST_F(FwEvents, FirmwareMessagesAreLogged)
     EXPECT_EQ(std::string(50, '*'), dump.front());
 }
 
-// The firmware sends events such as radar reports only once. So an event must take effect even if the driver can't
-// allocate memory.
-TEST_F(FwEvents, EventsTakeEffectWhenAllocationFails)
-{
-    pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
-    board.kernel.faults.consecutive_failures = 100;
-    board.kernel.faults.allocation = 1;
-    firmware.sendLogText("idle");
-    report(EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, {3, 1});
-    EXPECT_EQ(1, pAd->MacTab.Content[3].Support256QamOn24G);
-
-    // The command's own allocations succeed, and those for its reply fail.
-    board.kernel.faults = {.consecutive_failures = 100};
-    firmware.watcher = [this](const chip::Command &) { board.kernel.faults.allocation = 1; };
-    EXPECT_EQ(0, board.read().status);
-    EXPECT_GT(100u, board.kernel.faults.consecutive_failures);
-    firmware.watcher = nullptr;
-}
-
 // Events contain indices of the driver's tables, which must be checked before use.
 TEST_F(FwEvents, OutOfRangeIndicesAreIgnored)
 {

@@ -1,5 +1,6 @@
-// Tests which firmware commands must succeed when an interface is opened. If one of these commands fails, opening must
-// fail, too: otherwise the interface would be up, but could not send or receive, or would use a wrong channel.
+// Tests which firmware commands must succeed when an interface is opened: those for the EEPROM image, the translation of
+// received headers, the interface's own MAC address, its BSS and its channel. If the firmware refuses another command,
+// the driver only logs this.
 #include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"
@@ -36,13 +37,13 @@ TEST_F(FwOpen, OpenFailsOnlyIfARequiredCommandFails)
         u8 ext;
         Need need;
     } commands[] = {
-        {EXT_CMD_ID_PM_STATE_CTRL, IfKnown}, {EXT_CMD_ID_EFUSE_BUFFER_MODE, IfKnown},
-        {EXT_CMD_ID_EDCA_SET, IfKnown},      {EXT_CMD_ID_MAC_ENABLE_CTRL, IfKnown},
-        {EXT_CMD_ID_RX_HDR_TRANS, IfKnown},  {EXT_CMD_ID_CHANNEL_SWITCH, Yes},
-        {EXT_CMD_ID_STAREC_UPDATE, Yes},     {EXT_CMD_ID_BSSINFO_UPDATE, Yes},
-        {EXT_CMD_ID_DEVINFO_UPDATE, Yes},    {EXT_CMD_ID_PROTECT_CTRL, No},
-        {EXT_CMD_ID_SET_RX_PATH, No},        {EXT_CMD_ID_EDCCA_CTRL, No},
-        {EXT_CMD_ID_VOW_FEATURE_CTRL, No},   {EXT_CMD_ID_DBDC_CTRL, No}, // needed only with two bands
+        {EXT_CMD_ID_EFUSE_BUFFER_MODE, IfKnown},
+        {EXT_CMD_ID_RX_HDR_TRANS, IfKnown},
+        {EXT_CMD_ID_CHANNEL_SWITCH, Yes},
+        {EXT_CMD_ID_BSSINFO_UPDATE, Yes},
+        {EXT_CMD_ID_DEVINFO_UPDATE, Yes},
+        {EXT_CMD_ID_EDCA_SET, No},
+        {EXT_CMD_ID_SET_RX_PATH, No},
     };
     for (const auto &c : commands) {
         SCOPED_TRACE(testing::Message() << std::hex << int(c.ext));
@@ -70,18 +71,10 @@ TEST_F(FwOpen, ShortCommandResultsAreAccepted)
     EXPECT_EQ(0, card.open("vn0"));
 }
 
-TEST(FwOpenOfTwoBands, OpenFailsIfTheBandAssignmentIsRefused)
-{
-    OneCard card{{.profile = "DBDC_MODE=1\n"}};
-    card.qchip.firmware->setReplyQuirk(EXT_CMD_ID_DBDC_CTRL, {.status = 1});
-    EXPECT_EQ(-1, card.open("vn0"));
-}
-
 TEST_F(FwOpen, OpenSucceedsIfARetriedCommandSucceeds)
 {
-    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .mute = true})) << "told again";
-    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1})) << "sent again";
-    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1})) << "sent again";
+    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .mute = true}));
+    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1}));
     EXPECT_FALSE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1}));
 }
 

@@ -54,7 +54,7 @@ static bool VSMP_TimerListAdd(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
     TIMER_NODE *node = os_alloc_zeroed<TIMER_NODE>(pAd);
     if (!node) {
         LOG(LOG_OS, LOG_ERROR, "%s: alloc timer obj fail!\n", __func__);
-        pAd->FwOpen.NoTimer = pAd->FwOpen.Depth != 0;
+        pAd->FwOpen.HasFailed = pAd->FwOpen.Depth != 0;
         return false;
     }
     node->timer = timer;

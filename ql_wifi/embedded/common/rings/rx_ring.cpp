@@ -11,8 +11,6 @@
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/rx_buffer.h"
 
-#include <utility>
-
 namespace {
 
 constexpr u32 FRAME_LEN_MAX = 16383;
@@ -185,34 +183,15 @@ struct RxRingReader {
 
     // --- reading one frame -----------------------------------------------------------------------------------
 
-    // Handles an event while its buffer stays in the ring, which needs no memory. The firmware sends each event only
-    // once, for example a radar report, so an event is also handled if there is no memory for a fresh buffer. The
-    // handler may read this ring again. Until the handler returns, the slot therefore has no packet, and
-    // is_event_being_handled() ends such a read.
-    void handle_event_in_place(RING_CELL &cell, u32 len)
-    {
-        auto *pkt = static_cast<NDIS_PACKET *>(std::exchange(cell.pNdisPacket, nullptr));
-        VsmpOsPktInit(pkt, nullptr, cell.DmaBuf.AllocVa, len);
-        RX_BLK block;
-        os_zero_mem(&block, sizeof block);
-        copy_rx_descriptor_info(&block, *cell.AllocVa);
-        AsicFillRxBlkAndPktProcess(pAd, &block, pkt);
-        cell.pNdisPacket = pkt;
-    }
-    bool is_event_being_handled() { return !frames && !head().pNdisPacket; }
-
-    // Drops the frame of a slot, so that the slot can be used again. Frees the tokens that the buffer returns, or
-    // handles its event. False: the buffer can't be mapped again yet. AllocPa of the buffer is then 0, so that the next
-    // call does not handle the content a second time.
+    // Drops the frame or event of a slot, so that the slot can be used again. Frees the tokens that the buffer returns.
+    // False: the buffer can't be mapped again yet. AllocPa of the buffer is then 0, so that the next call does not free
+    // the tokens a second time.
     bool recycle_slot(RING_CELL &cell, u32 len, Buffer fresh)
     {
         if (cell.DmaBuf.AllocPa) {
             unmap_slot_buffer(cell);
             cell.DmaBuf.AllocPa = 0;
-            if (frames)
-                free_tokens_of_unread_buffer(pAd, {cell.DmaBuf.AllocVa, len});
-            else
-                handle_event_in_place(cell, len);
+            free_tokens_of_unread_buffer(pAd, {cell.DmaBuf.AllocVa, len});
         }
         if (!fresh.owner)
             return map_slot_buffer(cell);
@@ -373,10 +352,9 @@ NDIS_PACKET *request_rx_reschedule(u8 *bReschedule, u32 *pRxPending)
     return nullptr;
 }
 
-// Drops a frame, or handles a valid event in place, and returns the slots to the chip. If the slot's buffer can't be
-// mapped for DMA, the slots stay with the driver, and a later read tries again. Callers have four reasons: the frame is
-// invalid, it must not be read during a DMA reset, there is no fresh buffer for its slot, or the slot's buffer is not
-// mapped for DMA.
+// Drops a frame or event, and returns the slots to the chip. If the slot's buffer can't be mapped for DMA, the slots
+// stay with the driver, and a later read tries again. Callers have four reasons: the frame is invalid, it must not be
+// read during a DMA reset, there is no fresh buffer for its slot, or the slot's buffer is not mapped for DMA.
 template <RingContent What>
 [[gnu::noinline]] NDIS_PACKET *drop_frame_and_return_slots(VSMP_ADAPTER *pAd, const RingFrame frame, const Buffer fresh,
                                                            u8 *bReschedule, u32 *pRxPending)
@@ -400,7 +378,7 @@ template <RingContent What>
                                                       u8 *bReschedule, u32 *pRxPending)
 {
     RxRingReader<What> reader(pAd);
-    if (!frame.segments || reader.update_rx_token_shortage() || reader.is_event_being_handled())
+    if (!frame.segments || reader.update_rx_token_shortage())
         return request_rx_reschedule(bReschedule, pRxPending);
     if (!frame.is_valid_frame)
         return drop_frame_and_return_slots<What>(pAd, frame, {}, bReschedule, pRxPending);
@@ -551,6 +529,17 @@ void free_received_frame(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *p
     VSMPFreeNdisPacket(pAd, pkt);
 }
 
+// Reads and handles the next event. False: there are no more events to read.
+static bool handle_next_event(VSMP_ADAPTER *pAd, u8 *reschedule, u32 *pending)
+{
+    RX_BLK block;
+    RX_BLK *pRxBlk = &block;
+    os_zero_mem(pRxBlk, sizeof(*pRxBlk));
+    NDIS_PACKET *pkt = GetPacketFromRxRing(pAd, &pRxBlk, reschedule, pending, 1);
+    VSMPFreeNdisPacket(pAd, pkt); // the event's handler has copied what it needs
+    return pkt || *pending;
+}
+
 int RxRing1DoneInterruptHandle(VSMP_ADAPTER *pAd)
 {
     u8 reschedule = FALSE;
@@ -558,14 +547,8 @@ int RxRing1DoneInterruptHandle(VSMP_ADAPTER *pAd)
     for (u32 events = 0; events < RING_MAX_PER_RUN; events++) {
         if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) || IsStopingPdma(&pAd->SerCurStat))
             return reschedule;
-
-        RX_BLK block;
-        RX_BLK *pRxBlk = &block;
-        os_zero_mem(pRxBlk, sizeof(*pRxBlk));
-        NDIS_PACKET *pkt = GetPacketFromRxRing(pAd, &pRxBlk, &reschedule, &pending, 1);
-        if (!pkt && !pending)
+        if (!handle_next_event(pAd, &reschedule, &pending))
             return reschedule;
-        VSMPFreeNdisPacket(pAd, pkt); // the event's handler has copied what it needs
     }
     return TRUE;
 }
@@ -575,10 +558,13 @@ void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) { LOG(LOG_HIF, LOG_TRACE, "==
 void drain_rx_ring(VSMP_ADAPTER *pAd, u8 RxRingNo)
 {
     BhOff guard;
-    if (RxRingNo == 1)
-        recycle_done_rx_slots<RingContent::Events>(pAd);
-    else if (pAd->RxRing[0].CutThroughRx)
+    if (RxRingNo == 1) {
+        u8 reschedule;
+        u32 pending = 0;
+        while (handle_next_event(pAd, &reschedule, &pending)) {}
+    } else if (pAd->RxRing[0].CutThroughRx) {
         recycle_done_rx_slots<RingContent::FramesWithTokens>(pAd);
-    else
+    } else {
         recycle_done_rx_slots<RingContent::Frames>(pAd);
+    }
 }

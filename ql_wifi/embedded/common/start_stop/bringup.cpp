@@ -443,8 +443,7 @@ void VSMPEnableRxTx(VSMP_ADAPTER *pAd)
     VS54XXDMAEnable(pAd);
     AsicSetRxFilter(pAd, nullptr);
     const int path = pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX;
-    // If the firmware refuses this command while the card is brought up, FW_OPEN::FailedCmds lists the command, and the
-    // card stays down.
+    // A refusal is logged. The network interface opens nevertheless.
     ignore_failure(AsicSetMacTxRx(pAd, path, TRUE));
 }
 

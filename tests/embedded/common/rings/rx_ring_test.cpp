@@ -108,15 +108,18 @@ TEST_F(RxRing, MemoryShortageLosesFramesButNoTokens)
 {
     const u32 free_tokens = board.tokensFree();
     const u32 packets = board.packetsAlive();
-    const u16 token = cut_through_tx_enq(pAd->PktTokenCtrl, board.createEthernetPacket(100), CT_TYPE_DATA, 0, 0);
-    receiveBuffer(makeTokenReturnEvent({token}));
-    receiveBuffer(makeRxBuffer(100));
-    receiveBuffer(makeRxBuffer(200));
-
-    board.kernel.faults.allocation = 1;
-    EXPECT_EQ(Bytes{}, readNextFrame());
-    EXPECT_EQ(free_tokens, board.tokensFree());
-    EXPECT_EQ(packets, board.packetsAlive());
+    for (const u8 number : {1, 0}) {
+        const u16 token = cut_through_tx_enq(pAd->PktTokenCtrl, board.createEthernetPacket(100), CT_TYPE_DATA, 0, 0);
+        receiveBuffer(makeTokenReturnEvent({token}), number == 1 ? chip::Up::Rx1 : chip::Up::Rx0);
+        if (number == 0) {
+            receiveBuffer(makeRxBuffer(100));
+            receiveBuffer(makeRxBuffer(200));
+        }
+        board.kernel.faults.allocation = 1;
+        EXPECT_EQ(Bytes{}, readNextFrame(number));
+        EXPECT_EQ(free_tokens, board.tokensFree()) << "ring " << int(number);
+        EXPECT_EQ(packets, board.packetsAlive());
+    }
     EXPECT_EQ(2u, pending) << "go on: no interrupt tells of the others";
     EXPECT_EQ(frameInRxBuffer(makeRxBuffer(100)), readNextFrame());
 
