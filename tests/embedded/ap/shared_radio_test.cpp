@@ -51,7 +51,7 @@ TEST_F(SharedRadio, StationJoinsAfterBssReopenedWhileRadioWasOff)
     EXPECT_TRUE(phone.join("ci"));
 }
 
-// The card has one radio, so the second BSS can't change to 5 GHz, with the first BSS or without it.
+// The card has one radio, so the second BSS can't change to 5 GHz, whether the main BSS is open or closed.
 TEST_F(SharedRadio, RefusedModeOfOtherBandDisconnectsNobody)
 {
     Station &visitor = testbed.station("visitor");
@@ -63,13 +63,17 @@ TEST_F(SharedRadio, RefusedModeOfOtherBandDisconnectsNobody)
     EXPECT_NE(0, testbed.set("vn1", "WirelessMode=14"));
     testbed.wait(1000);
     EXPECT_TRUE(visitor.joined());
-    // While the radio is off, nobody is connected, and the second BSS may change its band.
-    for (const char *command : {"RadioOn=0", "WirelessMode=14", "RadioOn=1"})
-        EXPECT_EQ(0, testbed.set("vn1", command)) << command;
-    EXPECT_TRUE(phone.join("guests"));
-    EXPECT_NE(0, testbed.set("vn1", "WirelessMode=9")); // the closed first BSS still has this mode
-    testbed.wait(1000);
-    EXPECT_TRUE(phone.joined());
+}
+
+// The second BSS joins the other band together with the main BSS, even if the main BSS is closed.
+TEST_F(SharedRadio, AllBssesFollowTheMainBssToOtherBand)
+{
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.set("vn0", "WirelessMode=14"));
+    ASSERT_TRUE(phone.join("guests"));
+    EXPECT_EQ(36, phone.channel());
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_TRUE(testbed.station("visitor").join("ci"));
 }
 
 TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)

@@ -221,26 +221,14 @@ static void start_link_radio_if_needed(VSMP_ADAPTER *pAd, const WDEV *wdev)
     set_up_radio_and_dfs(pAd, wdev);
 }
 
-static void set_link_phy_mode(VSMP_ADAPTER *pAd, WDEV *wdev)
-{
-    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
-}
-
-void update_phy_modes_of_links(VSMP_ADAPTER *pAd)
-{
-    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (link.DevCreated && HcIsRadioAcq(&link.wdev))
-            set_link_phy_mode(pAd, &link.wdev);
-}
-
 void start_link_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
     apply_link_security_config(wdev->SecConfig);
     copy_width_and_rts_from_widest_bss(pAd, wdev);
     ignore_failure(WifiSysOpen(pAd, wdev)); // without a radio the link does not join: ApCliIfUp checks that
-    set_link_phy_mode(pAd, wdev);
+    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
+    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
     start_link_radio_if_needed(pAd, wdev);
 }

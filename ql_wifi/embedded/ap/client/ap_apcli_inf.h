@@ -20,9 +20,6 @@ int ApCli_Open(VSMP_ADAPTER *, NetDevice *); // returns FALSE if no configured l
 // link's scan and WPS. FALSE: no link has this network device.
 int ApCli_Close(VSMP_ADAPTER *, NetDevice *);
 void start_link_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
-// Applies the PHY modes of the open links again. Called after a new mode of the main BSS has moved the links to another
-// band.
-void update_phy_modes_of_links(VSMP_ADAPTER *);
 // The kernel calls these two functions to open and close the network device of a link.
 int ApCli_VirtualIF_Open(NetDevice *);
 int ApCli_VirtualIF_Close(NetDevice *);
