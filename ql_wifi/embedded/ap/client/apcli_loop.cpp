@@ -127,47 +127,22 @@ static s32 compare_card_addresses(const u8 *a, const u8 *b)
     return order;
 }
 
-static bool is_wpa_secured(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
-
-static bool has_station_from_ap_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
+// Counts only stations in a BSS with the SSID that the link searches for: a guest of another network can choose any
+// address.
+bool has_ap_card_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
+    const APCLI_ENTRY &searching = link_entry_of_wdev(link);
     return std::ranges::any_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry.Addr, bssid) &&
-               !compare_card_addresses(entry.Addr, bssid) && is_wpa_secured(entry.SecConfig) == by_key &&
-               pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED;
+               !compare_card_addresses(entry.Addr, bssid) &&
+               pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED &&
+               entry.pMbss->SsidLen == searching.WantedSsidLen &&
+               os_equal_mem(entry.pMbss->Ssid, searching.WantedSsid, searching.WantedSsidLen);
     });
 }
 
-// True: a client link of the access point's card is a station of the given card. by_key: our own link uses WPA. A
-// station without WPA may have a forged address, so it counts only if our link has no WPA either.
-static bool has_trusted_station_from_ap_card(const VSMP_ADAPTER *card, const u8 *bssid, bool by_key)
-{
-    return has_station_from_ap_card(card, bssid, true) || (!by_key && has_station_from_ap_card(card, bssid, false));
-}
-
-static bool another_card_has_station_from_ap_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
-{
-    bool has = false;
-    for_each_card(
-        [&](const VSMP_ADAPTER *card) { has |= card != pAd && has_trusted_station_from_ap_card(card, bssid, by_key); });
-    return has;
-}
-
-bool has_ap_card_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
-{
-    const bool by_key = is_wpa_secured(link->SecConfig);
-    return has_trusted_station_from_ap_card(pAd, bssid, by_key) ||
-           another_card_has_station_from_ap_card(pAd, bssid, by_key);
-}
-
-// Both cards apply this rule, and only one link disconnects: a link without WPA if the other link uses WPA, or else the
-// link with the smaller address. If the root access point's card has joined another of our cards, this link disconnects
-// in any case: the other side can't detect the loop.
+// Both cards apply this rule, and only the link with the smaller address disconnects.
 bool must_disconnect_looped_link(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
 {
-    const bool by_key = is_wpa_secured(root->SecConfig);
-    return (!by_key && has_station_from_ap_card(pAd, root->Addr, true)) ||
-           (compare_card_addresses(link->if_addr, root->Addr) < 0 &&
-            has_station_from_ap_card(pAd, root->Addr, by_key)) ||
-           another_card_has_station_from_ap_card(pAd, root->Addr, by_key);
+    return compare_card_addresses(link->if_addr, root->Addr) < 0 && has_ap_card_joined_us(pAd, link, root->Addr);
 }

@@ -41,9 +41,8 @@ void note_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 
 // True: the access point "bssid" is a repeater, and one of its client links is a station of our BSSs. If "link" joined
-// this access point, frames would loop. The station is recognized by its MAC address, which any device can forge in a
-// BSS without WPA. So if "link" uses WPA, only stations with WPA count: a forged address can't keep the link from
-// joining.
+// this access point, frames would loop. The station is recognized by its MAC address. Only stations of this card count,
+// in a BSS with the SSID that "link" searches for.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // True: a client link of the root access point's card is a station of ours, so frames would loop, and this link is the
 // one that has to disconnect.
