@@ -22,10 +22,6 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     // 1: a request to remove the client is queued. The field stays 1 after the removal, until the slot gets a new
     // client.
     u8 RemovalQueued;
-    // For a free slot: number of further checks in which the slot's last host may get a new client without having sent
-    // a packet (return_client_to_silent_host). There is a check every 2 s. 0: no further check, for example because the
-    // host itself has left.
-    u8 ReturnChecks;
     u8 FakeMac[ADDR_LEN]; // MAC address of the client as a station of the root access point
     u8 RealMac[ADDR_LEN]; // MAC address of the host
     // MAC address from the client identifier of the host's last DHCP request. The request was sent with FakeMac in its
