@@ -175,18 +175,13 @@ static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 }
 
 // Chooses the MAC address with which the client joins the root access point. False: all possible addresses are in use.
-// slot: the client's slot, which still contains the addresses of its last host and client. If "station" is this last
-// host, the new client gets the address of the last client, also over another link: the router's ARP entry for the host
-// then stays right.
-static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const REPT_CLI_ENTRY &slot,
-                                           const u8 *station, u8 (&addr)[ADDR_LEN])
+static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
 {
     os_move_mem(addr, station, ADDR_LEN);
     if (pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST)
         return !is_address_taken(pAd, addr);
     if (pAd->ApCfg.MACRepeaterOuiMode != CLIENT_ADDR_WITH_VENDOR_OUI) {
-        const bool keeps = same_address(slot.RealMac, station) && !is_address_taken(pAd, slot.FakeMac);
-        os_move_mem(addr, keeps ? slot.FakeMac : link->if_addr, OUI_LEN);
+        os_move_mem(addr, link->if_addr, OUI_LEN);
         return !is_address_taken(pAd, addr);
     }
     for (const auto &oui : VENDOR_DEFINED_OUI_ADDR) {
@@ -272,26 +267,23 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
 }
 
 // --- a new client --------------------------------------------------------------------------------------------------
-// Returns the slot that the host had before if it is still free, or else the first other free slot.
+// Returns the first free slot. Null: there is none, or the host already has a client.
 static REPT_CLI_ENTRY *find_free_repeater_client_slot(VSMP_ADAPTER *pAd, const u8 *station)
 {
-    REPT_CLI_ENTRY *own = nullptr, *other = nullptr;
+    REPT_CLI_ENTRY *free = nullptr;
     for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
         if (!client.CliInUse) {
-            if (same_address(client.RealMac, station))
-                own = &client;
-            else if (!other)
-                other = &client;
+            free = free ? free : &client;
         } else if (same_address(client.RealMac, station) || same_address(client.FakeMac, station)) {
             LOG(LOG_CLIENT, LOG_TRACE, "\n  receive mac :%pM !!!", station);
             LOG(LOG_CLIENT, LOG_TRACE, " duplicate Insert !!!");
             return nullptr;
         }
     }
-    if (!own && !other)
+    if (!free)
         LOG(LOG_CLIENT, LOG_ERROR, "Repeater Pool Full !!!");
-    return own ? own : other;
+    return free;
 }
 
 static void ApCliAuthTimeoutExt(void *, void *context, void *, void *)
@@ -392,7 +384,7 @@ static SlotResult allocate_repeater_client_slot(VSMP_ADAPTER *pAd, WDEV *link, c
     if (!*client)
         return SlotResult::None;
     u8 addr[ADDR_LEN];
-    if (!choose_repeater_client_address(pAd, link, **client, station, addr))
+    if (!choose_repeater_client_address(pAd, link, station, addr))
         return SlotResult::NoAddress;
     init_repeater_client_slot(pAd, *client, link, station, addr);
     return SlotResult::Taken;

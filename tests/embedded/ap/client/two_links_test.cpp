@@ -489,18 +489,18 @@ TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
             }
             return senders;
         };
-        const Senders first = speak();
-        ASSERT_EQ(1u, first.size()) << late_us;
-        EXPECT_EQ(&down, first[0].first) << late_us;
-        const Address client = first[0].second; // stays the same over both links
-        EXPECT_TRUE(std::equal(host.begin() + 3, host.end(), client.begin() + 3)) << late_us;
+        const auto clientOver = [&](const char *device) {
+            const Address link = testbed.stack(device).address();
+            return Address{link[0], link[1], link[2], host[3], host[4], host[5]};
+        };
+        EXPECT_EQ((Senders{{&down, clientOver("apcli0")}}), speak()) << late_us;
         down.silent = true;
         down.removeAllClients();
         testbed.wait(10'000);
-        EXPECT_EQ((Senders{{&up, client}}), speak()) << late_us;
+        EXPECT_EQ((Senders{{&up, clientOver("apcli1")}}), speak()) << late_us;
         down.silent = false;
         ASSERT_TRUE(testbed.waitUntilLinksJoined());
-        EXPECT_EQ((Senders{{&up, client}}), speak()) << "the first link is back";
+        EXPECT_EQ((Senders{{&up, clientOver("apcli1")}}), speak()) << "the first link is back";
     }
 }
 
