@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 
-#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
@@ -35,26 +34,18 @@ static bool is_bridged_and_authorized(const APCLI_ENTRY &link)
            link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
 }
 
-// True: this link should carry the group frames rather than the other link.
-static bool comes_before(const APCLI_ENTRY &link, const APCLI_ENTRY &other)
-{
-    const bool is_first = is_5g_channel(link.wdev.channel) && is_link_steady(link),
-               is_other_first = is_5g_channel(other.wdev.channel) && is_link_steady(other);
-    return is_first != is_other_first ? is_first : s32(link.LinkUpTime - other.LinkUpTime) < 0;
-}
-
 APCLI_ENTRY &link_that_forwards_group_frames(const WDEV *link)
 {
     if (!VsmpOSNetDevIsBridged(link->if_dev))
         return link_entry_of_wdev(link);
-    APCLI_ENTRY *first = nullptr;
+    APCLI_ENTRY *longest_up = nullptr;
     for_each_card([&](VSMP_ADAPTER *card) {
         for (APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
             if (is_bridged_and_authorized(entry) && are_links_to_same_network(link, &entry.wdev) &&
-                (!first || comes_before(entry, *first)))
-                first = &entry;
+                (!longest_up || s32(entry.LinkUpTime - longest_up->LinkUpTime) < 0))
+                longest_up = &entry;
     });
-    return first ? *first : link_entry_of_wdev(link);
+    return longest_up ? *longest_up : link_entry_of_wdev(link);
 }
 
 bool another_link_forwards_group_frames(const WDEV *link)

@@ -2,12 +2,9 @@
 //
 // A repeater often has two client links to one router, and a bridge connects the links. A broadcast that the bridge
 // sends over one link would return over the other link, and be sent again, endlessly. So of all bridged links to one
-// network, a single link sends and receives the group frames (broadcast and multicast). A link outside a bridge keeps
-// its group frames.
-//
-// The bridge finds other hosts by their group frames, so this link soon carries all data. A steady 5 GHz link comes
-// first (is_link_steady), then the link that has been up longest. A weak link that returns after an outage therefore
-// takes no hosts from the link that has replaced it.
+// network, a single link sends and receives the group frames (broadcast and multicast): the link that has been up
+// longest. The bridge finds other hosts by their group frames, so this link soon carries all data. A link outside a
+// bridge keeps its group frames.
 //
 // Two repeaters that join each other form a loop, too: must_disconnect_looped_link() detects it.
 #pragma once
