@@ -51,13 +51,6 @@ struct CLI_LINK_MAP {
     WDEV *pMbssWdev, *pCliWdev;
 };
 
-// A host behind the root access point: a link has received a frame from this host. Hosts are recorded only while at
-// least two links are connected.
-struct HOST_BEHIND_ROOT_AP {
-    u8 Addr[ADDR_LEN];
-    u32 At; // tick at which a link last received a frame from the host
-};
-
 struct Repeater {
     // Taken with BhLock. Protects the pools, hash tables, ignore table and CliLinkMap. The transmit path reads them
     // without this lock, with bottom halves disabled.
@@ -70,9 +63,8 @@ struct Repeater {
     REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
-    u8 ReptExiting; // 1: the repeater function is being switched off, and no host gets a new client
-    HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // only the first card's table is used, for the links of all cards
-    u8 BridgeAddr[ADDR_LEN];                   // MAC address of the kernel's bridge device
+    u8 ReptExiting;          // 1: the repeater function is being switched off, and no host gets a new client
+    u8 BridgeAddr[ADDR_LEN]; // MAC address of the kernel's bridge device
     // If ClonedStaBfValid is 1, the repeater client with the index ClonedStaBfCliIdx has announced to the root access
     // point that it is a beamformee. No further client then announces this.
     u8 ClonedStaBfValid, ClonedStaBfCliIdx;

@@ -40,8 +40,7 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     const bool is_group_addressed = pkt->data[0] & 1;
     if (is_group_addressed && another_link_forwards_group_frames(wdev))
         return FALSE;
-    const bool may_have_client =
-        pAd->ApCfg.RepeaterEnable && !was_recently_heard_behind_root_ap(pAd, pkt->data + ADDR_LEN);
+    const bool may_have_client = pAd->ApCfg.RepeaterEnable && !was_recently_heard_behind_root_ap(pkt->data + ADDR_LEN);
     const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
     if (sender == REPT_TX_DROP)
         return FALSE;
@@ -132,8 +131,8 @@ static void handle_station_behind_root_ap(VSMP_ADAPTER *card, const u8 *source)
     disconnect_repeater_clients_with_host_address(card, source);
 }
 
-void handle_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *source)
+void handle_host_behind_root_ap(VSMP_ADAPTER *, const u8 *source)
 {
-    note_host_behind_root_ap(pAd, source);
+    note_host_behind_root_ap(source);
     for_each_card([source](VSMP_ADAPTER *card) { handle_station_behind_root_ap(card, source); });
 }

@@ -70,40 +70,30 @@ bool another_link_reaches_wanted_network(const WDEV *link)
 }
 
 // --- hosts behind the root access point ------------------------------------------------------------------------------
-static bool are_two_links_connected()
+// Hosts from which a link of any card has received a frame.
+struct HostBehindRootAp {
+    u8 addr[ADDR_LEN];
+    u32 heard_at; // tick at which a link last received a frame from the host
+};
+static HostBehindRootAp hosts_behind_root_ap[64];
+
+// Returns the table element for a host. If two hosts have the same element, the later host overwrites the earlier one.
+static HostBehindRootAp &slot_of_host_behind_root_ap(const u8 *host)
 {
-    s64 links = 0;
-    for_each_card([&](const VSMP_ADAPTER *card) {
-        links += std::ranges::count_if(card->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) { return link.bValid; });
-    });
-    return links > 1;
+    return hosts_behind_root_ap[(host[3] ^ host[4] ^ host[5]) % std::size(hosts_behind_root_ap)];
 }
 
-// Returns the table element for a host. The links of all cards use the table of the first card. If two hosts have the
-// same element, the later host overwrites the earlier one.
-static HOST_BEHIND_ROOT_AP &slot_of_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
+void note_host_behind_root_ap(const u8 *host)
 {
-    VSMP_ADAPTER *first = nullptr;
-    for_each_card([&](VSMP_ADAPTER *card) { first = first ? first : card; });
-    auto &places = (first ? first : pAd)->HostsBehindRootAp;
-    return places[(host[3] ^ host[4] ^ host[5]) % std::size(places)];
+    HostBehindRootAp &heard = slot_of_host_behind_root_ap(host);
+    os_move_mem(heard.addr, host, ADDR_LEN);
+    heard.heard_at = VSMP_GetCurrentSystemTime(nullptr);
 }
 
-void note_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
+bool was_recently_heard_behind_root_ap(const u8 *host)
 {
-    if (!are_two_links_connected())
-        return;
-    HOST_BEHIND_ROOT_AP &heard = slot_of_host_behind_root_ap(pAd, host);
-    os_move_mem(heard.Addr, host, ADDR_LEN);
-    heard.At = VSMP_GetCurrentSystemTime(nullptr);
-}
-
-bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
-{
-    if (!are_two_links_connected())
-        return false;
-    const HOST_BEHIND_ROOT_AP &heard = slot_of_host_behind_root_ap(pAd, host);
-    return same_address(heard.Addr, host) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
+    const HostBehindRootAp &heard = slot_of_host_behind_root_ap(host);
+    return same_address(heard.addr, host) && VSMP_GetCurrentSystemTime(nullptr) - heard.heard_at < OS_HZ;
 }
 
 // --- two repeaters that join each other ------------------------------------------------------------------------------

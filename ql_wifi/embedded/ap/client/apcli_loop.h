@@ -33,9 +33,9 @@ bool another_link_reaches_wanted_network(const WDEV *link);
 // note_host_behind_root_ap() records a host from which a link has received a frame. was_recently_heard_behind_root_ap()
 // returns true for one second after that, and the host then gets no repeater client. The reason: a bridge forwards the
 // host's frames from one link to the other, and a repeater client with the host's address would take the host's place
-// at the router. While fewer than two links are connected, no host is recorded.
-void note_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
-bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
+// at the router.
+void note_host_behind_root_ap(const u8 *host);
+bool was_recently_heard_behind_root_ap(const u8 *host);
 
 // True: the access point "bssid" is a repeater, and one of its client links is a station of our BSSs. If "link" joined
 // this access point, frames would loop. The station is recognized by its MAC address. Only stations of this card count,
