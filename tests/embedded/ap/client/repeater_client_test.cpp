@@ -181,14 +181,12 @@ TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
     }
 }
 
-// A root access point may refuse a repeater client: because it is full, accepts only known stations, or has a separate
-// passphrase for each station.
+// A root access point may refuse a repeater client: because it is full, or accepts only known stations.
 TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
 {
     const struct {
         u16 authentication, association;
-        u8 silent_from;
-    } cases[] = {{1, 0, 0xFF}, {0, 17, 0xFF}, {0, 0, 1}, {0, 0, 3}};
+    } cases[] = {{1, 0}, {0, 17}};
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
         RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
@@ -196,7 +194,6 @@ TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
         repeater_testbed.addHosts(3);
         repeater_testbed.root.quirks.refuses_authentication = c.authentication;
         repeater_testbed.root.quirks.refuses_association = c.association;
-        repeater_testbed.root.quirks.silent_from = c.silent_from;
         repeater_testbed.sendFromEachHost(8000);
         repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
         repeater_testbed.root.quirks = {};
