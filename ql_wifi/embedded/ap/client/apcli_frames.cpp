@@ -118,21 +118,3 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENT
     const u32 idx = root->func_tb_idx;
     return idx < MAX_APCLI_NUM && !detect_own_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
 }
-
-static void handle_station_behind_root_ap(VSMP_ADAPTER *card, const u8 *source)
-{
-    MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
-    if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsBehindNeighbourAp)
-        return;
-    const REPT_CLI_ENTRY *client = find_repeater_client(card, FALSE, source);
-    if (client && has_sent_recently(card, *client)) // the client has sent the frame itself, over another link
-        return;
-    station->IsBehindNeighbourAp = TRUE;
-    disconnect_repeater_clients_with_host_address(card, source);
-}
-
-void handle_host_behind_root_ap(VSMP_ADAPTER *, const u8 *source)
-{
-    note_host_behind_root_ap(source);
-    for_each_card([source](VSMP_ADAPTER *card) { handle_station_behind_root_ap(card, source); });
-}
