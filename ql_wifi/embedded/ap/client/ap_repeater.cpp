@@ -465,15 +465,6 @@ void disconnect_repeater_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_re
     ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
 }
 
-void disconnect_repeater_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
-{
-    for_each_card([&](VSMP_ADAPTER *card) {
-        const REPT_CLI_ENTRY *client = find_repeater_client(card, TRUE, station);
-        if (client && (card == pAd || client->bEth)) // bEth 0: the host is a station of that card
-            disconnect_repeater_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
-    });
-}
-
 void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *pAd, const u8 *station)
 {
     const REPT_CLI_ENTRY *client = find_repeater_client(pAd, FALSE, station);

@@ -63,15 +63,6 @@ bool repeater_clients_use_host_addresses(const VSMP_ADAPTER *pAd)
     return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST;
 }
 
-// Disconnects the repeater clients that use the address of a host which is now behind the root access point. Otherwise
-// the chip would continue to acknowledge frames for that host, and the host would miss them.
-static void disconnect_repeater_clients_with_host_address(VSMP_ADAPTER *pAd, const u8 *host)
-{
-    if (repeater_clients_use_host_addresses(pAd))
-        for_each_card(
-            [host](VSMP_ADAPTER *card) { disconnect_repeater_client(card, host, APCLI_DISCONNECT_SUB_REMOVE_STA); });
-}
-
 static const WDEV *find_sending_link_of_card(VSMP_ADAPTER *card, const u8 *source)
 {
     for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
@@ -98,8 +89,10 @@ bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
 {
     const APCLI_ENTRY *link = link_of_device(pAd, dev);
     const WDEV *sender = find_sending_link(pAd, source);
-    if (!sender)
-        disconnect_repeater_clients_with_host_address(pAd, source);
+    // If a repeater client uses the address, its host is now behind the root access point. The chip would continue to
+    // acknowledge frames for this host, and the host would miss them.
+    if (!sender && repeater_clients_use_host_addresses(pAd))
+        disconnect_repeater_client(pAd, source, APCLI_DISCONNECT_SUB_REMOVE_STA);
     if (!link || !sender || sender == &link->wdev)
         return sender;
     // The frame was received over another link than the one that sends with this address. If repeater clients use their
