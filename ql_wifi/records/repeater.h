@@ -22,10 +22,6 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     // 1: a request to remove the client is queued. The field stays 1 after the removal, until the slot gets a new
     // client.
     u8 RemovalQueued;
-    // For a free slot: number of further checks in which the slot's last host may get a new client without having sent
-    // a packet (return_client_to_silent_host). There is a check every 2 s. 0: no further check, for example because the
-    // host itself has left.
-    u8 ReturnChecks;
     u8 FakeMac[ADDR_LEN]; // MAC address of the client as a station of the root access point
     u8 RealMac[ADDR_LEN]; // MAC address of the host
     // MAC address from the client identifier of the host's last DHCP request. The request was sent with FakeMac in its
@@ -55,13 +51,6 @@ struct CLI_LINK_MAP {
     WDEV *pMbssWdev, *pCliWdev;
 };
 
-// A host behind the root access point: a link has received a frame from this host. Hosts are recorded only while at
-// least two links are connected.
-struct HOST_BEHIND_ROOT_AP {
-    u8 Addr[ADDR_LEN];
-    u32 At; // tick at which a link last received a frame from the host
-};
-
 struct Repeater {
     // Taken with BhLock. Protects the pools, hash tables, ignore table and CliLinkMap. The transmit path reads them
     // without this lock, with bottom halves disabled.
@@ -74,9 +63,8 @@ struct Repeater {
     REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
-    u8 ReptExiting; // 1: the repeater function is being switched off, and no host gets a new client
-    HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // only the first card's table is used, for the links of all cards
-    u8 BridgeAddr[ADDR_LEN];                   // MAC address of the kernel's bridge device
+    u8 ReptExiting;          // 1: the repeater function is being switched off, and no host gets a new client
+    u8 BridgeAddr[ADDR_LEN]; // MAC address of the kernel's bridge device
     // If ClonedStaBfValid is 1, the repeater client with the index ClonedStaBfCliIdx has announced to the root access
     // point that it is a beamformee. No further client then announces this.
     u8 ClonedStaBfValid, ClonedStaBfCliIdx;

@@ -439,7 +439,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
             // Only for an authorized station: any other device may have used the address of a host on the wire, and the
             // repeater client of this host has to stay.
             if (was_in)
-                disconnect_repeater_clients_of_station(pAd, entry->Addr);
+                disconnect_repeater_client(pAd, entry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
         }
         entry->WscPeer = FALSE;
         free_tr_entry_and_packets(pAd, entry);

@@ -77,12 +77,11 @@ bool restore_dhcp_host_and_clear_checksum(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     constexpr u32 udp_at = 34, client_addr_at = 70;
     constexpr u8 ip_without_options = 0x45, udp = 17, server_to_client[4] = {0, 67, 0, 68};
     u8 *frame = pkt->data;
-    if (pkt->len < client_addr_at + ADDR_LEN || (frame[12] << 8 | frame[13]) != ETHER_IPV4 ||
-        frame[14] != ip_without_options || frame[23] != udp || !os_equal_mem(frame + udp_at, server_to_client, 4))
+    if (!uses_repeater_client_addresses(pAd->ApCfg) || pkt->len < client_addr_at + ADDR_LEN ||
+        (frame[12] << 8 | frame[13]) != ETHER_IPV4 || frame[14] != ip_without_options || frame[23] != udp ||
+        !os_equal_mem(frame + udp_at, server_to_client, 4))
         return false;
-    if (!restore_host_mac_in_dhcp_reply(pAd, {frame + udp_at, pkt->len - udp_at}) &&
-        !uses_repeater_client_addresses(pAd->ApCfg))
-        return false;
+    restore_host_mac_in_dhcp_reply(pAd, {frame + udp_at, pkt->len - udp_at});
     frame[UDP_CHECKSUM_OFFSET] = frame[UDP_CHECKSUM_OFFSET + 1] = 0;
     return true;
 }

@@ -113,13 +113,13 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         if (!link || !link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
             return 0;
         count_root_ap_frame(link, pRxBlk);
-        // ApCliHandleRxBroadcastFrame() and handle_host_behind_root_ap() can disconnect repeater clients.
+        // ApCliHandleRxBroadcastFrame() can disconnect repeater clients.
         if (may_be_own_echo(pAd, pRxBlk) && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
             return 0;
         if (!may_link_receive_frame(entry, link, pRxBlk))
             return 0;
         link->counters.mcPktsRx += is_group_addressed(pRxBlk) && !is_broadcast(pRxBlk->Addr1);
-        handle_host_behind_root_ap(pAd, pRxBlk->Addr3);
+        note_host_behind_root_ap(pRxBlk->Addr3);
     }
     pRxBlk->Flags |= fRX_AP;
     return HEADER_LEN;

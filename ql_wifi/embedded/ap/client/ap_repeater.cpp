@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/client/apcli_frames.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -176,18 +175,13 @@ static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 }
 
 // Chooses the MAC address with which the client joins the root access point. False: all possible addresses are in use.
-// slot: the client's slot, which still contains the addresses of its last host and client. If "station" is this last
-// host, the new client gets the address of the last client, also over another link: the router's ARP entry for the host
-// then stays right.
-static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const REPT_CLI_ENTRY &slot,
-                                           const u8 *station, u8 (&addr)[ADDR_LEN])
+static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
 {
     os_move_mem(addr, station, ADDR_LEN);
     if (pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST)
         return !is_address_taken(pAd, addr);
     if (pAd->ApCfg.MACRepeaterOuiMode != CLIENT_ADDR_WITH_VENDOR_OUI) {
-        const bool keeps = same_address(slot.RealMac, station) && !is_address_taken(pAd, slot.FakeMac);
-        os_move_mem(addr, keeps ? slot.FakeMac : link->if_addr, OUI_LEN);
+        os_move_mem(addr, link->if_addr, OUI_LEN);
         return !is_address_taken(pAd, addr);
     }
     for (const auto &oui : VENDOR_DEFINED_OUI_ADDR) {
@@ -273,27 +267,23 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
 }
 
 // --- a new client --------------------------------------------------------------------------------------------------
-// Returns the slot that the host had before if it is still free, or else the first other free slot. A slot whose last
-// host may still get its client back (return_client_to_silent_host) is only taken if no other slot is free.
+// Returns the first free slot. Null: there is none, or the host already has a client.
 static REPT_CLI_ENTRY *find_free_repeater_client_slot(VSMP_ADAPTER *pAd, const u8 *station)
 {
-    REPT_CLI_ENTRY *own = nullptr, *other = nullptr;
+    REPT_CLI_ENTRY *free = nullptr;
     for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
         if (!client.CliInUse) {
-            if (same_address(client.RealMac, station))
-                own = &client;
-            else if (!other || (other->ReturnChecks && !client.ReturnChecks))
-                other = &client;
+            free = free ? free : &client;
         } else if (same_address(client.RealMac, station) || same_address(client.FakeMac, station)) {
             LOG(LOG_CLIENT, LOG_TRACE, "\n  receive mac :%pM !!!", station);
             LOG(LOG_CLIENT, LOG_TRACE, " duplicate Insert !!!");
             return nullptr;
         }
     }
-    if (!own && !other)
+    if (!free)
         LOG(LOG_CLIENT, LOG_ERROR, "Repeater Pool Full !!!");
-    return own ? own : other;
+    return free;
 }
 
 static void ApCliAuthTimeoutExt(void *, void *context, void *, void *)
@@ -329,13 +319,6 @@ static bool init_repeater_client_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *clien
     return client->AssocTimer.Valid && client->AuthTimer.Valid;
 }
 
-// True: the host is not a station of this card. It is connected by cable, or to another card.
-static bool is_host_outside_card(VSMP_ADAPTER *pAd, const u8 *host)
-{
-    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, host);
-    return !station || station->EntryType != ENTRY_TYPE_STA_CLIENT;
-}
-
 static void init_repeater_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station,
                                       const u8 *addr)
 {
@@ -352,7 +335,8 @@ static void init_repeater_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client,
     client->wdev = link;
     client->LinkIdx = link->func_idx;
     client->BandIdx = HcGetBandByWdev(link);
-    client->bEth = is_host_outside_card(pAd, station);
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, station);
+    client->bEth = !entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT;
     os_move_mem(client->RealMac, station, ADDR_LEN);
     os_move_mem(client->FakeMac, addr, ADDR_LEN);
     client->ConnectState = REPT_CONNECTING;
@@ -365,30 +349,13 @@ static void init_repeater_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client,
     append_to_hash_chain(&pAd->ReptMapHash[hash_of(station)], map);
 }
 
-// True: the client has ended because its link did, or because another link now carries the group frames.
-static bool has_ended_with_link(const REPT_CLI_ENTRY &client)
-{
-    switch (client.DownSubReason) {
-    case APCLI_DISCONNECT_SUB_NONE:
-        return true;
-    case APCLI_DISCONNECT_SUB_APCLI_IF_DOWN:
-    case APCLI_DISCONNECT_SUB_BEACON_MISS:
-    case APCLI_DISCONNECT_SUB_REPT_BIND_OTHER:
-        return client.DownReason != APCLI_LINKDOWN_RECV_DEASSOC; // false: DownSubReason is an 802.11 reason code
-    default:
-        return false;
-    }
-}
-
 static void free_repeater_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
-    constexpr u8 return_checks = 5;
     const bool listed = remove_from_hash_chain(&pAd->ReptCliHash[hash_of(client->FakeMac)], client);
     remove_from_hash_chain(&pAd->ReptMapHash[hash_of(client->RealMac)], &pAd->pRepeaterCliMapPool[client->CliIdx]);
     if (client->pre_entry_alloc)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pEntry->pre_entry_alloc=%d)",
             "VSMPRemoveRepeaterEntry", client->pre_entry_alloc);
-    client->ReturnChecks = has_ended_with_link(*client) ? return_checks : 0;
     client->pre_entry_alloc = client->ConnectState = client->bValid = client->CliInUse = FALSE;
     if (listed)
         pAd->ApCfg.ReptCliCount--;
@@ -417,7 +384,7 @@ static SlotResult allocate_repeater_client_slot(VSMP_ADAPTER *pAd, WDEV *link, c
     if (!*client)
         return SlotResult::None;
     u8 addr[ADDR_LEN];
-    if (!choose_repeater_client_address(pAd, link, **client, station, addr))
+    if (!choose_repeater_client_address(pAd, link, station, addr))
         return SlotResult::NoAddress;
     init_repeater_client_slot(pAd, *client, link, station, addr);
     return SlotResult::Taken;
@@ -496,15 +463,6 @@ void disconnect_repeater_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_re
     LOG(LOG_CFG, LOG_TRACE, "Delete (%pM) mac repeater entry\n", station);
     // If the request fails, the client of a host on a cable is removed after the host has sent nothing for 480 s.
     ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
-}
-
-void disconnect_repeater_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
-{
-    for_each_card([&](VSMP_ADAPTER *card) {
-        const REPT_CLI_ENTRY *client = find_repeater_client(card, TRUE, station);
-        if (client && (card == pAd || client->bEth)) // bEth 0: the host is a station of that card
-            disconnect_repeater_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
-    });
 }
 
 void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *pAd, const u8 *station)
@@ -608,38 +566,14 @@ static bool is_repeater_client_port_open(const VSMP_ADAPTER *pAd, const REPT_CLI
     return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.tr_entry[client.RootWcid].PortSecured == PORT_SECURED;
 }
 
-// Requests a new client for the last host of a free slot, after a link has ended or group frames have moved to another
-// link. Otherwise a host that only answers, such as a printer, would be unreachable for up to a minute: it sends no
-// packet that requests a client.
-static void return_client_to_silent_host(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY &slot)
-{
-    if (!slot.ReturnChecks)
-        return;
-    slot.ReturnChecks--;
-    APCLI_ENTRY &link = link_that_forwards_group_frames(slot.wdev); // perhaps a link of another card
-    const MAC_TABLE_ENTRY *root = root_ap_of(link.pAd, link);
-    // A station may roam to the root access point without a disassociation. A client with the station's own address
-    // would disconnect it there.
-    const bool may_have_roamed =
-        !slot.bEth && (repeater_clients_use_host_addresses(pAd) || is_host_outside_card(pAd, slot.RealMac));
-    if (!root || link.pAd->MacTab.tr_entry[root->wcid].PortSecured != PORT_SECURED || may_have_roamed ||
-        !VSMPRepeaterVaildMacEntry(link.pAd, slot.RealMac))
-        return;
-    slot.ReturnChecks = 0;
-    // If this fails, the host's next packet repeats the request.
-    ignore_failure(HW_ADD_REPT_ENTRY(link.pAd, &link.wdev, slot.RealMac));
-}
-
 void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
 {
     constexpr s32 connect_ticks = 5 * OS_HZ;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (!client.CliInUse) {
-            return_client_to_silent_host(pAd, client);
+        if (!client.CliInUse)
             continue;
-        }
         // If a request fails, the next call repeats it 2 s later.
         const auto disconnect = [&](u32 why) {
             ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, why));

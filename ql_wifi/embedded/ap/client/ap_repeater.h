@@ -33,9 +33,6 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);
 // Disconnects the repeater client of the host "station". Does nothing if the host has no client. sub_reason:
 // APCLI_DISCONNECT_SUB_*
 void disconnect_repeater_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
-// Disconnects the repeater clients of a station that has left this card. Searches all cards, since a bridge also sends
-// the station's packets over the links of other cards. A card that the station itself has joined keeps its client.
-void disconnect_repeater_clients_of_station(VSMP_ADAPTER *, const u8 *station);
 // Disconnects our repeater client that has the same address as a new station of ours. The station is the repeater
 // client of another repeater, which forms addresses as we do: the host is now behind that repeater. Does nothing if the
 // station is the host of our client.

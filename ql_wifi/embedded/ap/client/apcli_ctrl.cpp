@@ -133,15 +133,6 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
            pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
 }
 
-// True: this repeater client was associated, but its handshake has failed. The root access point may expect another
-// passphrase from each station.
-bool has_failed_handshake(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
-{
-    const bool was_disconnected_by_ap = reason == APCLI_LINKDOWN_RECV_DEASSOC,
-               took_too_long = who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG;
-    return who.conn->bValid && !has_open_port(pAd, *who.conn) && (was_disconnected_by_ap || took_too_long);
-}
-
 // Ends a repeater client in any state, and queues a request that frees its slot.
 void disconnect_and_remove_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
@@ -159,21 +150,15 @@ void disconnect_and_remove_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
 }
 
-// Ends a repeater client that the root access point has refused or not answered. The access point may be full, or may
-// not accept this station. The client's host gets no new client before a link joins again. Until then, the link sends
-// the host's packets.
-void replace_repeater_client_by_link(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
-{
-    InsertIgnoreAsRepeaterEntryTable(pAd, who.client->RealMac);
-    disconnect_and_remove_repeater_client(pAd, who, reason);
-}
-
 // Called when the root access point has refused the link or a repeater client, or has not answered. The link's next
-// attempt begins with a search.
+// attempt begins with a search. A repeater client ends, and its host gets no new client before a link joins again:
+// until then, the link sends the host's packets. The access point may be full, or may not accept this station.
 void handle_root_ap_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
-    if (who.client)
-        return replace_repeater_client_by_link(pAd, who, who.conn->DownReason);
+    if (who.client) {
+        InsertIgnoreAsRepeaterEntryTable(pAd, who.client->RealMac);
+        return disconnect_and_remove_repeater_client(pAd, who, who.conn->DownReason);
+    }
     note_failed_root_ap(*who.link);
     clear_chosen_root_ap(who);
     end_join_and_try_next_candidate(pAd, who);
@@ -202,12 +187,10 @@ void end_link_and_repeater_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u
 
 void end_connection(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
-    if (!who.client)
-        end_link_and_repeater_clients(pAd, who, reason);
-    else if (has_failed_handshake(pAd, who, reason))
-        replace_repeater_client_by_link(pAd, who, reason);
-    else
+    if (who.client)
         disconnect_and_remove_repeater_client(pAd, who, reason);
+    else
+        end_link_and_repeater_clients(pAd, who, reason);
 }
 
 // --- join --------------------------------------------------------------------------------------------------------

@@ -40,8 +40,7 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     const bool is_group_addressed = pkt->data[0] & 1;
     if (is_group_addressed && another_link_forwards_group_frames(wdev))
         return FALSE;
-    const bool may_have_client =
-        pAd->ApCfg.RepeaterEnable && !was_recently_heard_behind_root_ap(pAd, pkt->data + ADDR_LEN);
+    const bool may_have_client = pAd->ApCfg.RepeaterEnable && !was_recently_heard_behind_root_ap(pkt->data + ADDR_LEN);
     const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
     if (sender == REPT_TX_DROP)
         return FALSE;
@@ -62,15 +61,6 @@ static bool has_sent_recently(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 bool repeater_clients_use_host_addresses(const VSMP_ADAPTER *pAd)
 {
     return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST;
-}
-
-// Disconnects the repeater clients that use the address of a host which is now behind the root access point. Otherwise
-// the chip would continue to acknowledge frames for that host, and the host would miss them.
-static void disconnect_repeater_clients_with_host_address(VSMP_ADAPTER *pAd, const u8 *host)
-{
-    if (repeater_clients_use_host_addresses(pAd))
-        for_each_card(
-            [host](VSMP_ADAPTER *card) { disconnect_repeater_client(card, host, APCLI_DISCONNECT_SUB_REMOVE_STA); });
 }
 
 static const WDEV *find_sending_link_of_card(VSMP_ADAPTER *card, const u8 *source)
@@ -99,8 +89,10 @@ bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
 {
     const APCLI_ENTRY *link = link_of_device(pAd, dev);
     const WDEV *sender = find_sending_link(pAd, source);
-    if (!sender)
-        disconnect_repeater_clients_with_host_address(pAd, source);
+    // If a repeater client uses the address, its host is now behind the root access point. The chip would continue to
+    // acknowledge frames for this host, and the host would miss them.
+    if (!sender && repeater_clients_use_host_addresses(pAd))
+        disconnect_repeater_client(pAd, source, APCLI_DISCONNECT_SUB_REMOVE_STA);
     if (!link || !sender || sender == &link->wdev)
         return sender;
     // The frame was received over another link than the one that sends with this address. If repeater clients use their
@@ -118,22 +110,4 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENT
 {
     const u32 idx = root->func_tb_idx;
     return idx < MAX_APCLI_NUM && !detect_own_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
-}
-
-static void handle_station_behind_root_ap(VSMP_ADAPTER *card, const u8 *source)
-{
-    MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
-    if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsBehindNeighbourAp)
-        return;
-    const REPT_CLI_ENTRY *client = find_repeater_client(card, FALSE, source);
-    if (client && has_sent_recently(card, *client)) // the client has sent the frame itself, over another link
-        return;
-    station->IsBehindNeighbourAp = TRUE;
-    disconnect_repeater_clients_with_host_address(card, source);
-}
-
-void handle_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *source)
-{
-    note_host_behind_root_ap(pAd, source);
-    for_each_card([source](VSMP_ADAPTER *card) { handle_station_behind_root_ap(card, source); });
 }

@@ -24,7 +24,3 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);
 bool detect_own_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
 // True: repeater clients use their hosts' own addresses (MACRepeaterOuiMode=1).
 bool repeater_clients_use_host_addresses(const VSMP_ADAPTER *);
-// Records that the host with this source address is behind the root access point: a link has received a frame from it.
-// If the host still has an entry as a station of ours, it has left without a deauthentication. The function then marks
-// the entry (IsBehindNeighbourAp), and disconnects a repeater client that uses the host's address.
-void handle_host_behind_root_ap(VSMP_ADAPTER *, const u8 *source);

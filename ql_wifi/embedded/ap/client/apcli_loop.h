@@ -2,12 +2,9 @@
 //
 // A repeater often has two client links to one router, and a bridge connects the links. A broadcast that the bridge
 // sends over one link would return over the other link, and be sent again, endlessly. So of all bridged links to one
-// network, a single link sends and receives the group frames (broadcast and multicast). A link outside a bridge keeps
-// its group frames.
-//
-// The bridge finds other hosts by their group frames, so this link soon carries all data. A steady 5 GHz link comes
-// first (is_link_steady), then the link that has been up longest. A weak link that returns after an outage therefore
-// takes no hosts from the link that has replaced it.
+// network, a single link sends and receives the group frames (broadcast and multicast): the link that has been up
+// longest. The bridge finds other hosts by their group frames, so this link soon carries all data. A link outside a
+// bridge keeps its group frames.
 //
 // Two repeaters that join each other form a loop, too: must_disconnect_looped_link() detects it.
 #pragma once
@@ -33,14 +30,13 @@ void mark_links_to_same_network(const WDEV *link, const WDEV *other);
 // note_host_behind_root_ap() records a host from which a link has received a frame. was_recently_heard_behind_root_ap()
 // returns true for one second after that, and the host then gets no repeater client. The reason: a bridge forwards the
 // host's frames from one link to the other, and a repeater client with the host's address would take the host's place
-// at the router. While fewer than two links are connected, no host is recorded.
-void note_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
-bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
+// at the router.
+void note_host_behind_root_ap(const u8 *host);
+bool was_recently_heard_behind_root_ap(const u8 *host);
 
 // True: the access point "bssid" is a repeater, and one of its client links is a station of our BSSs. If "link" joined
-// this access point, frames would loop. The station is recognized by its MAC address, which any device can forge in a
-// BSS without WPA. So if "link" uses WPA, only stations with WPA count: a forged address can't keep the link from
-// joining.
+// this access point, frames would loop. The station is recognized by its MAC address. Only stations of this card count,
+// in a BSS with the SSID that "link" searches for.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // True: a client link of the root access point's card is a station of ours, so frames would loop, and this link is the
 // one that has to disconnect.

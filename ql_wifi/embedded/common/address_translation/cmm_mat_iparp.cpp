@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/common/address_translation/mat_table.h"
 #include "ql_wifi/embedded/common/frames/udp_checksum.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
 
 namespace {
@@ -152,28 +151,13 @@ void save_and_replace_dhcp_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
     os_move_mem(addr.data(), own, ADDR_LEN);
 }
 
-// Finds a repeater client of any card, by the MAC address of its host (by_host) or of the client itself. All cards are
-// searched because a bridge may send a host's request over the link of one card, and receive the reply over the link of
-// another card.
-REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
-{
-    REPT_CLI_ENTRY *client = nullptr;
-    const auto look_at = [&](VSMP_ADAPTER *card) {
-        if (!client && uses_repeater_client_addresses(card->ApCfg))
-            client = VSMPLookupRepeaterCliEntry(card, by_host, addr, TRUE);
-    };
-    look_at(pAd);
-    for_each_card(look_at);
-    return client;
-}
-
 // Returns the connected repeater client of a host. Null: the host has no such client, or this card does not replace
 // hosts' addresses by those of repeater clients. The caller writes the client's address into the host's DHCP requests,
 // even if another link sends them: a server refuses to renew a lease for another MAC address.
 REPT_CLI_ENTRY *find_connected_repeater_client(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client =
-        uses_repeater_client_addresses(pAd->ApCfg) ? find_repeater_client_on_any_card(pAd, TRUE, host) : nullptr;
+        uses_repeater_client_addresses(pAd->ApCfg) ? VSMPLookupRepeaterCliEntry(pAd, TRUE, host, TRUE) : nullptr;
     return client && client->bValid ? client : nullptr;
 }
 
@@ -281,7 +265,7 @@ bool uses_repeater_client_addresses(const AP_CFG &ap)
 
 bool restore_host_mac_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)
 {
-    const REPT_CLI_ENTRY *client = find_repeater_client_on_any_card(pAd, FALSE, &udp[CLIENT_ADDR_AT]);
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, &udp[CLIENT_ADDR_AT], TRUE);
     if (!client)
         return false;
     ASSERT_TEXT(client->bValid, "pReptEntry->CliValid == TRUE");

@@ -181,43 +181,12 @@ TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
     }
 }
 
-// A printer only answers, so it sends no packet that requests a new client after the link was lost. Another host must
-// not take its place in the table meanwhile. A phone that has roamed gets no client: in mode 1, the client would have
-// the phone's address, and disconnect the phone at the router.
-TEST(RepeaterClient, SilentHostGetsItsClientBackWithTheLink)
-{
-    RepeaterTestbed repeater_testbed("MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
-    ASSERT_TRUE(repeater_testbed.join());
-    Station &phone = repeater_testbed.station("phone");
-    ASSERT_TRUE(phone.join("ci"));
-    const Address printer{2, 0x0A, 0, 0, 0, 1}, laptop{2, 0x0A, 0, 0, 0, 2};
-    const auto sendFrom = [&](const Address &host) {
-        repeater_testbed.kernel.send("apcli0", buildEthernetFrame(RootApTestbed::WIRED, host, "hello"));
-        repeater_testbed.wait(100);
-    };
-    sendFrom(printer);
-    sendFrom(phone.address());
-    repeater_testbed.wait(1000);
-    RootAp &root = repeater_testbed.root;
-    ASSERT_TRUE(root.client(printer) && root.client(phone.address()));
-    root.deauth(repeater_testbed.up.address());
-    root.removeAllClients();
-    phone.leaveSilently();
-    repeater_testbed.wait(100); // the link has ended
-    for (u32 i = 0; i < 60; i++)
-        sendFrom(laptop);
-    EXPECT_TRUE(root.client(printer) && root.client(printer)->talks);
-    EXPECT_FALSE(root.client(phone.address()));
-}
-
-// A root access point may refuse a repeater client: because it is full, accepts only known stations, or has a separate
-// passphrase for each station.
+// A root access point may refuse a repeater client: because it is full, or accepts only known stations.
 TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
 {
     const struct {
         u16 authentication, association;
-        u8 silent_from;
-    } cases[] = {{1, 0, 0xFF}, {0, 17, 0xFF}, {0, 0, 1}, {0, 0, 3}};
+    } cases[] = {{1, 0}, {0, 17}};
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
         RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
@@ -225,7 +194,6 @@ TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
         repeater_testbed.addHosts(3);
         repeater_testbed.root.quirks.refuses_authentication = c.authentication;
         repeater_testbed.root.quirks.refuses_association = c.association;
-        repeater_testbed.root.quirks.silent_from = c.silent_from;
         repeater_testbed.sendFromEachHost(8000);
         repeater_testbed.expectRepliesForEach(repeater_testbed.hosts);
         repeater_testbed.root.quirks = {};

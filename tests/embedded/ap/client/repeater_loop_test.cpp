@@ -3,14 +3,6 @@
 
 namespace {
 
-std::vector<std::string> profilesWithMacAddresses(const std::string &last_digits)
-{
-    std::vector<std::string> profiles;
-    for (const char digit : last_digits)
-        profiles.push_back(std::string("MacAddress=00:51:4c:00:00:3") + digit + "\n");
-    return profiles;
-}
-
 void openInterfaces(RepeaterNetwork &network, const char *device)
 {
     for (u32 i = 0; i < network.repeaters.size(); i++) {
@@ -53,19 +45,24 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
     }
 }
 
-// One repeater has two cards, and the other repeater joins the BSS of the second card. The two repeaters once joined
-// each other.
-TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOtherOverASecondCard)
+// A device in the guest network has chosen an address that resembles the router's. The link once took this device for
+// the router's own card, and stayed disconnected from the router.
+TEST(RepeaterLoop, GuestWithSimilarAddressKeepsNoLinkFromTheRouter)
 {
-    for (const u64 later_ms : {0, 3000}) {
-        // the first profile has no MacAddress, since both cards would use it
-        RepeaterNetwork network({"", profilesWithMacAddresses("2")[0]}, 2);
-        network.router.silent = true;
-        network.requestOpen(0, "vn0"), network.requestCommand(0, "vn0", "SSID=elsewhere");
-        network.requestOpen(0, "vni0"), network.requestOpen(1, "vn0"), network.wait(400);
-        network.requestOpen(1, "apcli0"), network.wait(later_ms);
-        network.requestOpen(0, "apcli0"), network.wait(15'000);
-        EXPECT_EQ(air::Address{}, network.repeaters[0]->root) << later_ms;
-        EXPECT_NE(air::Address{}, network.repeaters[1]->root) << later_ms;
-    }
+    const air::Address address{2, 0xEE, 0, 0, 0, 9}, similar{6, 0xEE, 0, 0, 0, 9};
+    const air::Network home{.ssid = "home"};
+    Testbed testbed(RootApTestbed::profileFor(home, 36) + "BssidNum=2\nSSID1=home\nSSID2=guest\n");
+    const air::RootAp router(testbed.air, address, 36, home);
+    for (const char *device : {"vn0", "vn1", "apcli0"})
+        ASSERT_EQ(0, testbed.open(device));
+    testbed.wait(5000);
+    air::Station &guest = testbed.station("guest");
+    guest.changeMacAddress(similar);
+    ASSERT_TRUE(guest.join("guest"));
+    const air::Address link = testbed.stack("apcli0").address();
+    testbed.wait(5000);
+    EXPECT_TRUE(router.client(link)) << "the guest came later";
+    ASSERT_EQ(0, testbed.set("apcli0", "ApCliEnable=0") | testbed.set("apcli0", "ApCliEnable=1"));
+    testbed.wait(5000);
+    EXPECT_TRUE(router.client(link)) << "the guest came first";
 }

@@ -55,11 +55,8 @@ struct State {
 
 class RepeaterMain {
   public:
-    RepeaterMain(int line, const std::string &profile, int cards)
-        : testbed(profile, {.cards = cards}), relay(testbed.air, line)
+    RepeaterMain(int line, const std::string &profile) : testbed(profile), relay(testbed.air, line)
     {
-        for (int card = 1; card < cards; card++)
-            testbed.chip(card).attachToMedium(testbed.air);
         bridge.ports.push_back([this](const air::Bytes &frame) { received_frames.push_back(frame); });
     }
 
@@ -165,13 +162,13 @@ bool AirRelay::hasAddress(const air::Address &who) const
 }
 
 // --- the process of a repeater --------------------------------------------------------------------------------------
-RepeaterProcess::RepeaterProcess(const std::string &profile, int cards)
+RepeaterProcess::RepeaterProcess(const std::string &profile)
 {
     int ends[2];
     EXPECT_EQ(0, ::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends));
     process = start_child([&] {
         ::close(ends[0]);
-        while (RepeaterMain(ends[1], profile, cards).runUntilPowerCut())
+        while (RepeaterMain(ends[1], profile).runUntilPowerCut())
             ;
     });
     line = ends[0];
@@ -189,20 +186,18 @@ RepeaterProcess::~RepeaterProcess()
 }
 
 // --- all repeaters and their router ---------------------------------------------------------------------------------
-static std::vector<std::unique_ptr<RepeaterProcess>> startRepeaters(const std::vector<std::string> &profiles, int cards)
+static std::vector<std::unique_ptr<RepeaterProcess>> startRepeaters(const std::vector<std::string> &profiles)
 {
     std::vector<std::unique_ptr<RepeaterProcess>> all;
     for (const std::string &more : profiles)
         all.push_back(std::make_unique<RepeaterProcess>(
             more + "SSID=home\nChannel=36\nWirelessMode=14\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"
                    "ApCliEnable=1\nApCliSsid=home\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"
-                   "ApCliWPAPSK=open sesame\n",
-            cards));
+                   "ApCliWPAPSK=open sesame\n"));
     return all;
 }
 
-RepeaterNetwork::RepeaterNetwork(const std::vector<std::string> &profiles, int cards)
-    : repeaters(startRepeaters(profiles, cards))
+RepeaterNetwork::RepeaterNetwork(const std::vector<std::string> &profiles) : repeaters(startRepeaters(profiles))
 {
     for (auto &repeater : repeaters)
         relays.emplace_back(testbed.air, repeater->line);

@@ -51,7 +51,7 @@ class Bridge {
 
 struct RepeaterProcess {
     // The constructor must run before this process creates a hosted kernel.
-    RepeaterProcess(const std::string &profile, int cards);
+    explicit RepeaterProcess(const std::string &profile);
     ~RepeaterProcess();
 
     int line, process;
@@ -62,7 +62,7 @@ struct RepeaterProcess {
 };
 
 struct RepeaterNetwork {
-    explicit RepeaterNetwork(const std::vector<std::string> &profiles, int cards = 1);
+    explicit RepeaterNetwork(const std::vector<std::string> &profiles);
 
     std::vector<std::unique_ptr<RepeaterProcess>> repeaters;
     Testbed testbed; // only for the radio medium and the clock

@@ -66,10 +66,12 @@ TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
         phone.leaveSilently();
         ASSERT_TRUE(phone.join("next door"));
         testbed.wait(5000);
-        testbed.up.receivedMessages();
+        testbed.up.takeReceivedFrames();
         phone.sendMessage(BROADCAST_ADDRESS, "where is the printer");
         testbed.wait(5);
-        EXPECT_EQ(Texts{"where is the printer"}, testbed.up.receivedMessages()) << mode;
+        const std::vector<Bytes> frames = testbed.up.takeReceivedFrames();
+        ASSERT_EQ(1u, frames.size()) << mode;
+        testbed.stack("vn0").send(frames[0]); // the bridge forwards the broadcast
         testbed.stack("vn0").receivedMessages();
         tablet.sendMessage(phone.address(), "hello");
         testbed.wait(5);

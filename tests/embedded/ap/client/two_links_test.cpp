@@ -489,49 +489,40 @@ TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
             }
             return senders;
         };
-        const Senders first = speak();
-        ASSERT_EQ(1u, first.size()) << late_us;
-        EXPECT_EQ(&down, first[0].first) << late_us;
-        const Address client = first[0].second; // stays the same over both links
-        EXPECT_TRUE(std::equal(host.begin() + 3, host.end(), client.begin() + 3)) << late_us;
+        const auto clientOver = [&](const char *device) {
+            const Address link = testbed.stack(device).address();
+            return Address{link[0], link[1], link[2], host[3], host[4], host[5]};
+        };
+        EXPECT_EQ((Senders{{&down, clientOver("apcli0")}}), speak()) << late_us;
         down.silent = true;
         down.removeAllClients();
         testbed.wait(10'000);
-        EXPECT_EQ((Senders{{&up, client}}), speak()) << late_us;
+        EXPECT_EQ((Senders{{&up, clientOver("apcli1")}}), speak()) << late_us;
         down.silent = false;
         ASSERT_TRUE(testbed.waitUntilLinksJoined());
-        EXPECT_EQ((Senders{{&up, client}}), speak()) << "the first link is back";
+        EXPECT_EQ((Senders{{&up, clientOver("apcli1")}}), speak()) << "the first link is back";
     }
 }
 
-// The router's 5 GHz radio often starts after its 2.4 GHz radio, and all data once stayed on 2.4 GHz. A host now moves
-// once the 5 GHz link is steady, and keeps its address, so that the router's ARP entry stays right. After each loss,
-// the link needs twice the time to count as steady.
-TEST(RepeaterClient, HostMovesToTheSteady5GHzLink)
+// All hosts use the link that has been up longest, here the 2.4 GHz link. A restart of this link moves them to the
+// other link.
+TEST(RepeaterClient, HostsMoveToTheOtherLinkWhenTheirLinkRestarts)
 {
     BridgedLinks testbed("MACRepeaterEn=1\n");
     RootAp &down = testbed.down, &up = testbed.up;
     up.changeNetwork({.ssid = "down"});
     EXPECT_EQ(0, testbed.set("apcli1", "ApCliSsid=down"));
-    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down));
-    const Address gateway{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1}, link = testbed.stack("apcli0").address();
-    const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
-    const auto minutesUntilHostMoves = [&] {
-        EXPECT_TRUE(waitUntilJoined(testbed, "apcli1", up));
-        u32 seconds = 0;
-        for (; seconds < 600 && !(up.client(client) && up.client(client)->talks); seconds++) {
-            // the bridge has found the gateway behind the 2.4 GHz link
-            testbed.kernel.send("apcli0", buildEthernetFrame(gateway, host, "hello"));
-            testbed.wait(1000);
-        }
-        return seconds / 60;
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
+    const auto clientsAfterSending = [&] {
+        for (u32 i = 0; i < 10; i++, testbed.wait(500))
+            for (const char *device : {"apcli0", "apcli1"})
+                testbed.kernel.send(device, buildEthernetFrame(BROADCAST_ADDRESS, {2, 0x0A, 0, 0, 0, 1}, "hello"));
+        return std::pair{down.clients.size() - 1, up.clients.size() - 1};
     };
-    EXPECT_EQ(2u, minutesUntilHostMoves());
-    up.deauth(testbed.stack("apcli1").address());
-    EXPECT_EQ(4u, minutesUntilHostMoves());
-    EXPECT_EQ(0, testbed.set("apcli1", "ApCliEnable=0") | testbed.set("apcli1", "ApCliEnable=1"));
-    testbed.wait(100);
-    EXPECT_EQ(4u, minutesUntilHostMoves()) << "a command says nothing about the link";
+    EXPECT_EQ((std::pair<std::size_t, std::size_t>{1, 0}), clientsAfterSending());
+    EXPECT_EQ(0, testbed.set("apcli0", "ApCliEnable=0") | testbed.set("apcli0", "ApCliEnable=1"));
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down));
+    EXPECT_EQ((std::pair<std::size_t, std::size_t>{0, 1}), clientsAfterSending());
 }
 
 // On 2.4 GHz, a radio also receives beacons from the next channel. The link must use the channel that the beacon
