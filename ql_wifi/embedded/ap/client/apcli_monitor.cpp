@@ -18,7 +18,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
-#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -133,18 +132,6 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
             link.PeerExist = TRUE;
 }
 
-// True: the beacon is from the last root access point of a link that is not connected, and the link still searches for
-// that network. If the access point announces a channel switch, the band then follows. The access point is recognized
-// by its BSSID, since its beacons may hide the SSID.
-static bool should_switch_with_last_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
-{
-    const WANTED_NETWORK wanted = wanted_network(link);
-    const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link),
-               is_wanted = wanted.ssid_len == link.SsidLen && os_equal_mem(wanted.ssid, link.Ssid, link.SsidLen);
-    return !link.bValid && is_open && is_wanted && list.Channel == link.wdev.channel &&
-           os_equal_mem(list.Bssid, link.UnconfirmedSwitch.Root, ADDR_LEN);
-}
-
 // Sends to the root access point with at most the channel width in its last beacon: the access point may narrow its
 // channel, and widen it again.
 static void apply_root_ap_width(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, MAC_TABLE_ENTRY *root,
@@ -178,8 +165,6 @@ void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN
             apply_root_ap_power_limit(pAd, link, list.AironetCellPowerLimit);
             if (!list.NewChannel)
                 link.CsaChannel = 0;
-            ApCliPeerCsaAction(pAd, &link.wdev, &list);
-        } else if (list.NewChannel && should_switch_with_last_root_ap(link, list)) {
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
         } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {
             consider_root_ap(pAd, link, Elem, list, elements);

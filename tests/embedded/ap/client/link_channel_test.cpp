@@ -221,29 +221,6 @@ TEST(LinkCsa, LinkSwitchesWhenTheCountdownEnds)
     EXPECT_TRUE(testbed.waitUntilLinkUp());
 }
 
-// The root access point switches again before the link has connected again. The link once never found the root access
-// point after that. The link must also reconnect if the beacons contain no SSID.
-TEST(LinkCsa, LinkReconnectsAfterTwoChannelSwitchesInARow)
-{
-    for (const bool hides : {false, true}) {
-        RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
-        testbed.air.fate = [hides](const air::Frame &frame) {
-            constexpr std::size_t length = 37, name = 38;
-            auto &bytes = const_cast<air::Frame &>(frame).bytes;
-            if (hides && frame.kind() == air::BEACON && frame.address(2) == RootApTestbed::ROOT)
-                std::fill_n(bytes.begin() + name, bytes[length], u8{0});
-            return air::Fate::Arrives;
-        };
-        ASSERT_TRUE(testbed.join());
-        testbed.root.scheduleChannelSwitch(149);
-        testbed.wait(1500);
-        ASSERT_FALSE(testbed.link.bValid);
-        testbed.root.scheduleChannelSwitch(44);
-        testbed.wait(1000);
-        EXPECT_TRUE(testbed.waitUntilLinkUp()) << hides;
-    }
-}
-
 TEST(LinkCsa, LinkSwitchesChannelWhileTheOtherRadioScans)
 {
     Testbed testbed(kTwoRadios + "IEEE80211H=1\n");
