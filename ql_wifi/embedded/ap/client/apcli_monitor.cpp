@@ -91,7 +91,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
         } else if (link.DevCreated) {
             continue_auto_connect_after_scan(pAd, link);
             keep_link_alive_or_disconnect(pAd, link);
-            revert_failed_channel_switch(pAd, link);
+            return_after_failed_channel_switch(pAd, link);
             restore_channel_if_wps_ended(pAd, link);
         }
     }
@@ -154,7 +154,6 @@ void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN
 {
     ApCliCheckPeerExistence(pAd, list);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        confirm_switch_if_root_ap_heard(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
             // A beacon from a neighbouring channel does not count as a sign that the connection works: the access point
