@@ -91,18 +91,6 @@ struct CANDIDATE_TABLE {
     CANDIDATE Entry[MAX_LEN_OF_BSS_TABLE]; // sorted by signal: the strongest network is last, and is tried first
 };
 
-// A channel switch of the band that is not confirmed yet: the link has not received its root access point on the new
-// channel. The band followed the root access point, or left its channel because of radar.
-struct UNCONFIRMED_SWITCH {
-    // From: the channel before the switch, or before the first of several unconfirmed switches. To: the new channel; 0:
-    // no switch waits for confirmation
-    u8 From, To;
-    u8 Root[ADDR_LEN]; // BSSID of the last root access point that the link has joined
-    // Number of checks in a row in which the link was not connected on the new channel, with one check every 2 s. After
-    // 5 such checks, the band returns to the channel "From", unless it has left the channel "To" already.
-    u8 FailedChecks;
-};
-
 // The settings of a link, and the state of its search for an access point. The whole struct is cleared each time the
 // card opens, before the profile is read.
 struct LINK_CONFIG {
@@ -164,7 +152,11 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     // is 2 min. The value doubles each time that the link is lost, up to an hour. If an hour or more has passed between
     // two joins, it is 2 min again.
     u32 SteadyAfter;
-    UNCONFIRMED_SWITCH UnconfirmedSwitch;
+    // Channel that the band has left to follow the root access point, or because of radar. The band returns there if
+    // the link doesn't connect (return_after_failed_channel_switch). 0: the link has connected since then.
+    u8 ReturnChannel;
+    // Number of checks in which the link was not connected after that channel switch, with one check every 2 s.
+    u8 FailedChecks;
     u8 ReplayCounter[8]; // replay counter of the link's reports of TKIP MIC failures
     Completion IfDownDone, LinkDownDone;
     u8 TxopCnt[5];

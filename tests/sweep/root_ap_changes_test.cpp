@@ -88,7 +88,8 @@ class RootApScenario : public Testbed {
         ap.scheduleChannelSwitch(to, 5);
         if (to < 52 || to > 144)
             return 0;
-        wait(1000);
+        while (ap.channel != to)
+            wait(10);
         ap.silent = true; // CAC of the root access point
         wait(60'000);
         ap.silent = false;

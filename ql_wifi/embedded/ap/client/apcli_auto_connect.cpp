@@ -188,13 +188,6 @@ static void for_each_bss_on_same_band(VSMP_ADAPTER *pAd, const WDEV *link, Actio
             action(&bss.wdev);
 }
 
-bool are_bsses_narrow_for_link(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
-{
-    bool narrow = false;
-    for_each_bss_on_same_band(pAd, &link.wdev, [&](const WDEV *bss) { narrow |= wlan_config_is_narrow_for_link(bss); });
-    return narrow;
-}
-
 void restore_bss_widths(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     bool widens = false;
@@ -208,13 +201,6 @@ void restore_bss_widths(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     constexpr u8 where_it_is = 0;
     if (widens) // a switch, because the wider channel may need a radar check (CAC)
         queue_channel_switch(pAd, &link.wdev, where_it_is);
-}
-
-void restore_bss_widths_on_side(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 side)
-{
-    for_each_bss_on_same_band(pAd, &link.wdev, [side](WDEV *bss) { wlan_config_set_next_ext_cha(bss, side); });
-    wlan_config_set_next_ext_cha(&link.wdev, side);
-    restore_bss_widths(pAd, link);
 }
 
 static bool adopt_ht_width(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool same_channel)

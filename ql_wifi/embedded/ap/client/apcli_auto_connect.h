@@ -29,9 +29,5 @@ CANDIDATE make_root_ap_candidate(const BSS_ENTRY &);
 // width has changed, or the network is on another channel. The caller then has to switch the band to the network's
 // channel.
 int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *, WDEV *, const CANDIDATE *);
-// True: a BSS of the band is limited to 20 MHz because the link has joined a network with this width.
-bool are_bsses_narrow_for_link(VSMP_ADAPTER *, const APCLI_ENTRY &);
 // Gives the BSSs of the band their configured width again, after they were narrowed for this link.
 void restore_bss_widths(VSMP_ADAPTER *, const APCLI_ENTRY &);
-// Does the same as restore_bss_widths(), and moves the band's secondary channel to the given side (EXT_CHA_*).
-void restore_bss_widths_on_side(VSMP_ADAPTER *, APCLI_ENTRY &, u8 side);

@@ -7,7 +7,6 @@
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
 static void store_vht_centre_channels(VSMP_ADAPTER *pAd, const WDEV *wdev, const BCN_IE_LIST &list)
@@ -35,12 +34,17 @@ static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
            is_channel_allowed(pAd, wdev, to);
 }
 
-static void record_channel_switch(UNCONFIRMED_SWITCH &move, u8 from, u8 to)
+static bool is_link_authorized(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
-    if (!move.To)
-        move.From = from;
-    move.To = to;
-    move.FailedChecks = 0;
+    return link.bValid && pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+}
+
+static void record_channel_switch(const VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 old_channel)
+{
+    // A link that has not connected since an earlier switch returns to the channel before that switch.
+    if (!link.ReturnChannel || is_link_authorized(pAd, link))
+        link.ReturnChannel = old_channel;
+    link.FailedChecks = 0;
 }
 
 void switch_to_root_ap_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
@@ -52,7 +56,7 @@ void switch_to_root_ap_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
         return;
     APCLI_ENTRY &link = link_of_wdev(pAd, wdev);
     link.CsaChannel = to;
-    record_channel_switch(link.UnconfirmedSwitch, channel_on_air(pAd, wdev->channel), to);
+    record_channel_switch(pAd, link, channel_on_air(pAd, wdev->channel));
 }
 
 void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
@@ -65,64 +69,43 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
 
 // Records the switch also for links that are not connected: their access point may be about to start on the old
 // channel.
-void record_radar_channel_switch(VSMP_ADAPTER *pAd, u8 from, u8 to)
+void record_radar_channel_switch(VSMP_ADAPTER *pAd, u8 old_channel)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.Enable && link.wdev.if_up_down_state && wanted_network(link).ssid_len &&
             is_5g_channel(link.wdev.channel))
-            record_channel_switch(link.UnconfirmedSwitch, from, to);
+            record_channel_switch(pAd, link, old_channel);
 }
 
-void confirm_switch_if_root_ap_heard(APCLI_ENTRY &link, const BCN_IE_LIST &list)
-{
-    if (link.UnconfirmedSwitch.To && list.Channel == link.UnconfirmedSwitch.To &&
-        os_equal_mem(list.Bssid, link.UnconfirmedSwitch.Root, ADDR_LEN))
-        link.UnconfirmedSwitch.To = 0;
-}
-
-// True: the band is in a radar check (CAC), or switches its channel. The root access point also has to check its
-// channel, so its missing beacons mean nothing yet.
-static bool is_in_cac_or_switch(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+// True: the band has not begun its switch, is switching, or is in a radar check (CAC). The link can't connect yet,
+// since the root access point also has to check its channel.
+static bool is_before_or_in_switch(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const bool checks_aside = dfs.DfsZeroWaitSupport && dfs.ZeroWaitState == CAC;
-    return is_5g_channel(link.wdev.channel) && (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || checks_aside);
+    return link.wdev.channel == link.ReturnChannel || pAd->ChannelSetBusy ||
+           (is_5g_channel(link.wdev.channel) && (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || checks_aside));
 }
 
-static bool is_channel_in_nop(VSMP_ADAPTER *pAd, u8 channel)
+// Switches the band back if the link has not connected within 20 s after a channel switch. The announcement may have
+// been forged or withdrawn, or the band may have left because of radar that the root access point did not detect. The
+// band then returns when the non-occupancy period of its old channel has ended.
+void return_after_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    return is_5g_channel(channel) && is_block_in_non_occupancy(pAd, channel, max_bandwidth_on_5g(pAd));
-}
-
-// Switches the band back if the link has not found its root access point within 10 s after a channel switch. The
-// announcement may have been forged or withdrawn, or the band may have left because of radar that the root access point
-// did not detect.
-void revert_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
-{
-    constexpr u8 checks_max = 5; // 10 s, with one call every 2 s
-    UNCONFIRMED_SWITCH &move = link.UnconfirmedSwitch;
-    if (!move.To)
+    constexpr u8 checks_max = 10; // 20 s, with one call every 2 s
+    const WDEV &wdev = link.wdev;
+    const u8 old = link.ReturnChannel;
+    // The channel is not allowed if it is 0, or after a change of region or wireless mode.
+    if (!is_channel_allowed(pAd, &wdev, old) || is_before_or_in_switch(pAd, link))
         return;
-    // After radar, the old channel is in its non-occupancy period. The switch back waits until this period ends.
-    if (!link.bValid && is_channel_in_nop(pAd, move.From)) {
-        move.To = link.wdev.channel;
-        move.FailedChecks = 0;
-        return;
-    }
-    const bool is_off = !link.Enable || !link.wdev.if_up_down_state; // a disabled link finds no access point
-    // Does not count this check if the access point can't be found yet. ChannelSetBusy: a channel switch is running.
-    if (is_off || is_in_cac_or_switch(pAd, link) || pAd->ChannelSetBusy) {
-        move.FailedChecks = 0;
-        return;
-    }
-    const bool is_there = link.wdev.channel == move.To;
-    if (!(is_there && link.bValid) && ++move.FailedChecks < checks_max)
-        return;
-    if (is_there && !link.bValid) {
-        LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);
+    if (!is_link_authorized(pAd, link)) {
+        const bool is_off = !link.Enable || !wdev.if_up_down_state;
+        if (is_off || is_block_in_non_occupancy(pAd, old, max_bandwidth_on_5g(pAd)) || ++link.FailedChecks < checks_max)
+            return;
+        LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", wdev.channel, old);
         // If this fails (no memory, or the card is stopping), the next call tries again.
-        if (queue_channel_switch(pAd, &link.wdev, move.From) != 0)
+        if (queue_channel_switch(pAd, &wdev, old) != 0)
             return;
     }
-    move.To = 0;
+    link.ReturnChannel = 0;
 }

@@ -15,6 +15,5 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);
 void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // queues a switch of the link's band
 // Records that radar has moved our band to another channel. A link whose root access point stays on the old channel can
 // then return there.
-void record_radar_channel_switch(VSMP_ADAPTER *, u8 from, u8 to);
-void confirm_switch_if_root_ap_heard(APCLI_ENTRY &, const BCN_IE_LIST &); // called for each beacon outside scans
-void revert_failed_channel_switch(VSMP_ADAPTER *, APCLI_ENTRY &);         // called every 2 s
+void record_radar_channel_switch(VSMP_ADAPTER *, u8 old_channel);
+void return_after_failed_channel_switch(VSMP_ADAPTER *, APCLI_ENTRY &); // called every 2 s

@@ -131,7 +131,6 @@ void store_network_and_apply_power_limit(const JoinContext &j)
     if (link.SsidLen != j.aux->SsidLen || !os_equal_mem(link.Ssid, j.aux->Ssid, link.SsidLen))
         link.SharesRootNetwork = FALSE;
     os_move_mem(j.wdev->bssid, j.aux->Bssid, ADDR_LEN);
-    os_move_mem(link.UnconfirmedSwitch.Root, j.aux->Bssid, ADDR_LEN);
     os_zero_mem(link.Ssid, sizeof link.Ssid);
     os_move_mem(link.Ssid, j.aux->Ssid, j.aux->SsidLen);
     link.SsidLen = j.aux->SsidLen;

@@ -18,7 +18,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
-#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -92,7 +91,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
         } else if (link.DevCreated) {
             continue_auto_connect_after_scan(pAd, link);
             keep_link_alive_or_disconnect(pAd, link);
-            revert_failed_channel_switch(pAd, link);
+            return_after_failed_channel_switch(pAd, link);
             restore_channel_if_wps_ended(pAd, link);
         }
     }
@@ -109,12 +108,6 @@ static u8 width_in_beacon(const BCN_IE_LIST &list)
 {
     return announced_bw(reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo),
                         list.vht_op_len ? reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie) : nullptr);
-}
-
-// Returns on which side of the primary channel the access point has its secondary channel (EXT_CHA_*).
-static u8 secondary_channel_in_beacon(const BCN_IE_LIST &list)
-{
-    return reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo)->Info1 & HT_OP_OFFSET;
 }
 
 static bool uses_at_least_width(const BCN_IE_LIST &list, u8 width)
@@ -139,25 +132,15 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
             link.PeerExist = TRUE;
 }
 
-// True: the beacon is from the last root access point of a link that is not connected, and the link still searches for
-// that network. If the access point announces a channel switch, the band then follows. The access point is recognized
-// by its BSSID, since its beacons may hide the SSID.
-static bool should_switch_with_last_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
-{
-    const WANTED_NETWORK wanted = wanted_network(link);
-    const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link),
-               is_wanted = wanted.ssid_len == link.SsidLen && os_equal_mem(wanted.ssid, link.Ssid, link.SsidLen);
-    return !link.bValid && is_open && is_wanted && list.Channel == link.wdev.channel &&
-           os_equal_mem(list.Bssid, link.UnconfirmedSwitch.Root, ADDR_LEN);
-}
-
 // Sends to the root access point with at most the channel width in its last beacon: the access point may narrow its
 // channel, and widen it again.
-static void limit_tx_width_to_beacon(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, MAC_TABLE_ENTRY *root,
-                                     const BCN_IE_LIST &list)
+static void apply_root_ap_width(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, MAC_TABLE_ENTRY *root,
+                                const BCN_IE_LIST &list)
 {
-    const bool same_side =
-        is_5g_channel(link.wdev.channel) || secondary_channel_in_beacon(list) == wlan_operate_get_ext_cha(&link.wdev);
+    if (!list.AddHtInfoLen)
+        return;
+    const u8 side = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo)->Info1 & HT_OP_OFFSET;
+    const bool same_side = is_5g_channel(link.wdev.channel) || side == wlan_operate_get_ext_cha(&link.wdev);
     root->MaxRxWidth = u8((same_side ? width_in_beacon(list) : u8(BW_20)) + 1);
     update_peer_operating_mode(pAd, root);
     for_each_repeater_client_of_link(pAd, link, [pAd](const LinkOrClient &client) {
@@ -166,83 +149,11 @@ static void limit_tx_width_to_beacon(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link,
     });
 }
 
-// Returns the channel width that the root access point had when the link chose it. HtOp is from a beacon or probe
-// response, and VhtOp from the later association response.
-static u8 root_ap_width_at_join(const JOIN_RECORD &aux)
-{
-    const auto *ht = reinterpret_cast<const HT_OPERATION *>(aux.HtOp);
-    const bool has_vht = aux.VhtOpLen && announced_bw(ht, nullptr) != BW_20;
-    return announced_bw(ht, has_vht ? reinterpret_cast<const VHT_OPERATION *>(aux.VhtOp) : nullptr);
-}
-
-// Returns the width (BW_*) that the interface is configured for, also while a BSS is limited to 20 MHz for a link.
-static u8 configured_width(const WDEV &wdev)
-{
-    const u8 ht_bw = wdev.PhyMode & (WMODE_GN | WMODE_AN) ? wlan_config_get_configured_ht_bw(&wdev) : u8(HT_BW_20M),
-             vht_bw = wdev.PhyMode & WMODE_AC ? wlan_config_get_vht_bw(&wdev) : u8(VHT_BW_20_40M);
-    u8 width;
-    freq_cfg_adjust(ht_bw, vht_bw, &width);
-    return width;
-}
-
-// True: the root access point has widened its channel since the link joined, and a new association would give the link
-// more width. False also if the link did not get the whole width at its last join: some access points always grant less
-// than they announce.
-static bool would_rejoin_widen_link(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const MAC_TABLE_ENTRY *root,
-                                    const BCN_IE_LIST &list)
-{
-    const WDEV &wdev = link.wdev;
-    const bool same_side =
-        is_5g_channel(wdev.channel) || secondary_channel_in_beacon(list) == HcGetTunedExtCha(pAd, wdev.channel);
-    const u8 now = root->MaxHTPhyMode.BW;
-    return link.MlmeAux.HtCapLen && same_side && root_ap_width_at_join(link.MlmeAux) == now &&
-           std::min({width_in_beacon(list), configured_width(wdev), HcGetBw(pAd, &wdev)}) > now;
-}
-
-// True: the wider channel needs a radar check (CAC) that the root access point's beacons would not end early
-// (ApCliCheckPeerExistence). The hosts would then be offline for one to ten minutes.
-static bool would_widening_need_full_cac(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
-{
-    u8 widest = BW_20;
-    for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->PhyMode & WMODE_5G && HcIsRadioAcq(wdev))
-            widest = std::max(widest, configured_width(*wdev));
-    return is_5g_channel(list.Channel) && pAd->CommonCfg.IEEE80211H && pAd->DfsParameter.DfsEnable &&
-           (is_dfs_channel(list.Channel) || widest > BW_80) && !uses_at_least_width(list, widest);
-}
-
-// Widens the channel of the link and of the BSSs on its band after the root access point has widened its channel. Each
-// change interrupts the connection for some seconds, so only a steady link does this: some access points change their
-// width all the time, and beacons can be forged. Each time that the link joins again for this reason, it needs twice
-// the time to count as steady.
-static void follow_wider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MAC_TABLE_ENTRY *root,
-                                 const BCN_IE_LIST &list)
-{
-    if (width_in_beacon(list) == BW_20 || !is_link_steady(link))
-        return;
-    if (are_bsses_narrow_for_link(pAd, link)) {
-        if (!would_widening_need_full_cac(pAd, list))
-            restore_bss_widths_on_side(pAd, link, secondary_channel_in_beacon(list));
-    } else if (would_rejoin_widen_link(pAd, link, root, list)) {
-        LOG(LOG_CLIENT, LOG_ERROR, "apcli%d joins again: its access point has widened its channel\n", link.ifIndex);
-        disconnect_from_root_ap(pAd, link, APCLI_DISCONNECT_SUB_NONE);
-    }
-}
-
-static void apply_root_ap_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root, const BCN_IE_LIST &list)
-{
-    if (!list.AddHtInfoLen)
-        return;
-    limit_tx_width_to_beacon(pAd, link, root, list);
-    follow_wider_root_ap(pAd, link, root, list);
-}
-
 void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
                              std::span<const u8> elements)
 {
     ApCliCheckPeerExistence(pAd, list);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        confirm_switch_if_root_ap_heard(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
             // A beacon from a neighbouring channel does not count as a sign that the connection works: the access point
@@ -253,8 +164,6 @@ void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN
             apply_root_ap_power_limit(pAd, link, list.AironetCellPowerLimit);
             if (!list.NewChannel)
                 link.CsaChannel = 0;
-            ApCliPeerCsaAction(pAd, &link.wdev, &list);
-        } else if (list.NewChannel && should_switch_with_last_root_ap(link, list)) {
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
         } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {
             consider_root_ap(pAd, link, Elem, list, elements);

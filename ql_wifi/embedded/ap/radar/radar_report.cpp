@@ -112,7 +112,7 @@ static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)
     LOG(LOG_SEC, LOG_TRACE, "[WrapDfsRddReportHandle] RD Mode is %d\n", mode);
     dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE;
     pAd->Dot11_H.OrgCh = old_channel;
-    record_radar_channel_switch(pAd, old_channel, target);
+    record_radar_channel_switch(pAd, old_channel);
     if (mode == RD_NORMAL_MODE) {
         announce_switch_after_radar(pAd, target);
         if (is_channel_switch_announced(pAd))

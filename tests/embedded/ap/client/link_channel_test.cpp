@@ -1,7 +1,6 @@
 // Client links and the channel of their radio. The rules for CAC, channel width and channel switches apply to a link as
 // they do to a BSS.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
-#include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_testbed.h"
 
 #include "platform/chip/firmware.h"
@@ -185,21 +184,23 @@ TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
     }
 }
 
-// A single forged beacon announces a channel switch, but the root access point keeps its channel.
+// A single forged beacon announces a channel switch, but the root access point keeps its channel. An access point with
+// the same SSID is on the new channel. It accepts the link's association, but has another passphrase.
 TEST(LinkCsa, LinkReturnsToItsChannelAfterAForgedCsa)
 {
-    for (const u8 from : {u8{36}, u8{6}}) {
+    for (const auto &[from, to] : {std::pair{u8{36}, u8{149}}, std::pair{u8{6}, u8{11}}}) {
         RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"}, from,
                               "IEEE80211H=1\nHT_BSSCoexistence=0\n");
+        const air::RootAp other(testbed.air, {2, 0, 0, 0, 0, 8}, to,
+                                {.ssid = "next door", .passphrase = "another key"});
         ASSERT_TRUE(testbed.join());
         Station &foreign_sta = testbed.station("stranger");
         foreign_sta.tuneTo(from);
-        // switches to channel 11 or 149
-        const Bytes moves = from == 6 ? parseHex("25 03 00 0B 01") : parseHex("25 03 01 95 01");
-        foreign_sta.sendRawFrame(air::makeBeacon(RootApTestbed::ROOT, "next door", from, moves));
-        testbed.wait(2000);
-        EXPECT_NE(from, testbed.link.wdev.channel);
-        EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
+        foreign_sta.sendRawFrame(air::makeBeacon(RootApTestbed::ROOT, "next door", from, air::Bytes{37, 3, 1, to, 1}));
+        testbed.wait(15'000);
+        EXPECT_EQ(to, testbed.link.wdev.channel);
+        testbed.wait(10'000);
+        EXPECT_TRUE(testbed.waitUntilLinkUp());
     }
 }
 
@@ -219,29 +220,6 @@ TEST(LinkCsa, LinkSwitchesWhenTheCountdownEnds)
     testbed.root.scheduleChannelSwitch(44);
     testbed.wait(1000);
     EXPECT_TRUE(testbed.waitUntilLinkUp());
-}
-
-// The root access point switches again before the link has connected again. The link once never found the root access
-// point after that. The link must also reconnect if the beacons contain no SSID.
-TEST(LinkCsa, LinkReconnectsAfterTwoChannelSwitchesInARow)
-{
-    for (const bool hides : {false, true}) {
-        RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
-        testbed.air.fate = [hides](const air::Frame &frame) {
-            constexpr std::size_t length = 37, name = 38;
-            auto &bytes = const_cast<air::Frame &>(frame).bytes;
-            if (hides && frame.kind() == air::BEACON && frame.address(2) == RootApTestbed::ROOT)
-                std::fill_n(bytes.begin() + name, bytes[length], u8{0});
-            return air::Fate::Arrives;
-        };
-        ASSERT_TRUE(testbed.join());
-        testbed.root.scheduleChannelSwitch(149);
-        testbed.wait(1500);
-        ASSERT_FALSE(testbed.link.bValid);
-        testbed.root.scheduleChannelSwitch(44);
-        testbed.wait(1000);
-        EXPECT_TRUE(testbed.waitUntilLinkUp()) << hides;
-    }
 }
 
 TEST(LinkCsa, LinkSwitchesChannelWhileTheOtherRadioScans)

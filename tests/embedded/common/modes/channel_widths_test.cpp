@@ -5,7 +5,6 @@
 
 #include "platform/chip/firmware.h"
 #include "ql_wifi/mcu/fw_ids.h"
-#include "ql_wifi/os/linux/time.h"
 
 #include <set>
 
@@ -64,20 +63,6 @@ u8 widthAnnouncedTo(const Station &phone)
         .bandwidth;
 }
 
-// Changes the elements of an association response.
-void narrowTo20MHz(Bytes &response)
-{
-    constexpr u8 ht_capabilities = 45, ht_operation = 61, vht_operation = 192;
-    for (std::size_t at = 30; at + 3 < response.size(); at += 2u + response[at + 1]) {
-        if (response[at] == ht_capabilities)
-            response[at + 2] &= u8(~0x02);
-        if (response[at] == ht_operation)
-            response[at + 3] &= u8(~0x07);
-        if (response[at] == vht_operation)
-            response[at + 2] = 0;
-    }
-}
-
 } // namespace
 
 // --- a link and its root access point -------------------------------------------------------------------------------
@@ -117,33 +102,21 @@ TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
     }
 }
 
-// The root access point widens its channel after the link has joined. Once the link is steady, it joins again, to use
-// the new width. Another root access point always grants less than its beacons announce: there, the link stays.
-TEST(ChannelWidths, SteadyLinkJoinsAgainForAWiderRootAp)
+// The root access point widens its channel after the link has joined. The link stays connected with its width, and uses
+// the new width when it joins again.
+TEST(ChannelWidths, NextJoinUsesTheWiderChannelOfTheRootAp)
 {
-    const struct {
-        u8 channel, wide;
-        bool grants;
-    } cases[] = {{6, 1, true}, {36, 2, true}, {36, 2, false}};
-    for (const auto &[channel, wide, grants] : cases) {
-        SCOPED_TRACE("channel " + std::to_string(channel) + (grants ? "" : ", grants 20 MHz"));
-        const Network network{.ssid = "next door", .bandwidth = wide};
-        RootApTestbed testbed(grants ? Network{.ssid = "next door"} : network, channel, kWide);
-        u32 joins = 0;
-        testbed.air.fate = [&joins, only_promises = !grants](const Frame &frame) {
-            joins += frame.kind() == ASSOCIATION_REQUEST;
-            if (frame.kind() == ASSOCIATION_RESPONSE && only_promises)
-                narrowTo20MHz(const_cast<Frame &>(frame).bytes);
-            return Fate::Arrives;
-        };
+    for (const auto &[channel, wide] : {std::pair{u8{6}, u8{1}}, std::pair{u8{36}, u8{2}}}) {
+        SCOPED_TRACE(+channel);
+        RootApTestbed testbed({.ssid = "next door"}, channel, kWide);
         ASSERT_TRUE(testbed.join());
-        testbed.link.SteadyAfter = 10 * OS_HZ;
-        testbed.root.changeNetwork(network);
-        testbed.wait(8000);
-        EXPECT_EQ(1u, joins) << "not steady yet";
-        testbed.wait(60'000);
-        EXPECT_EQ(grants ? 2u : 1u, joins);
-        EXPECT_EQ(Widths{grants ? wide : 0u}, collectDataFrameWidths(testbed, testbed.up, RootApTestbed::ROOT));
+        testbed.root.changeNetwork({.ssid = "next door", .bandwidth = wide});
+        testbed.wait(1000);
+        EXPECT_EQ(Widths{0}, collectDataFrameWidths(testbed, testbed.up, RootApTestbed::ROOT));
+        testbed.root.removeAllClients();
+        testbed.wait(3000);
+        ASSERT_TRUE(testbed.waitUntilLinkUp());
+        EXPECT_EQ(Widths{wide}, collectDataFrameWidths(testbed, testbed.up, RootApTestbed::ROOT));
     }
 }
 
@@ -304,9 +277,7 @@ struct BssBesideLink : RootApTestbed {
     u32 early_width_beacons = 0; // beacons that announce a channel switch and already the new width
 
     explicit BssBesideLink(u8 its_channel)
-        : RootApTestbed({.ssid = "next door"}, its_channel,
-                        kWide + "IEEE80211H=1\nDfsEnable=1\nCountryRegionABand=7\n"),
-          channel(its_channel)
+        : RootApTestbed({.ssid = "next door"}, its_channel, kWide + "IEEE80211H=1\n"), channel(its_channel)
     {
         EXPECT_EQ(0, open("vn0") | open("apcli0"));
         neighbour.tuneTo(channel);
@@ -330,7 +301,7 @@ struct BssBesideLink : RootApTestbed {
         root.changeNetwork({.ssid = "next door", .bandwidth = width});
         EXPECT_EQ(0, set("apcli0", "ApCliAutoConnect=1"));
         wait(10'000);
-        return waitUntilLinkUp(90'000); // on a radar channel, the band first has a CAC
+        return waitUntilLinkUp(20'000);
     }
     Widths rejoinPhoneAndCollectWidths()
     {
@@ -348,32 +319,6 @@ TEST(ChannelWidths, BssFollowsRootApWidthWhenLinkRejoins)
             ASSERT_TRUE(testbed.setRootApWidthAndJoin(width));
             EXPECT_EQ(Widths{width}, testbed.rejoinPhoneAndCollectWidths()) << +channel;
         }
-    }
-}
-
-// The root access point has its secondary channel above channel 6 and below channel 9. On channel 52, the BSS would
-// need a CAC for its 80 MHz, and a root access point with 40 MHz does not shorten it. So the BSS stays at 20 MHz there,
-// even if the link itself is limited to 40 MHz.
-TEST(ChannelWidths, BssWidensWithTheRootAp)
-{
-    const struct {
-        u8 channel, width, own;
-    } cases[] = {{6, 1, 1}, {9, 1, 1}, {36, 1, 2}, {52, 2, 2}, {52, 1, 0}};
-    for (const auto &[channel, width, own] : cases) {
-        SCOPED_TRACE(std::to_string(channel) + ": " + std::to_string(width));
-        BssBesideLink testbed(channel);
-        ASSERT_TRUE(own || (testbed.waitUntilLinkUp(90'000) && testbed.set("apcli0", "VhtBw=0") == 0));
-        ASSERT_TRUE(testbed.setRootApWidthAndJoin(0));
-        testbed.link.SteadyAfter = 10 * OS_HZ;
-        testbed.root.changeNetwork({.ssid = "next door", .bandwidth = width});
-        u32 seconds_offline = 0;
-        for (u32 s = 0; s < 30; s++) {
-            testbed.wait(1000);
-            seconds_offline += !testbed.link.bValid;
-        }
-        EXPECT_GE(own ? 7u : 0u, seconds_offline);
-        EXPECT_EQ(Widths{own}, testbed.rejoinPhoneAndCollectWidths());
-        EXPECT_EQ(Widths{own ? width : 0u}, collectDataFrameWidths(testbed, testbed.up, RootApTestbed::ROOT));
     }
 }
 
