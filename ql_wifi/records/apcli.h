@@ -148,10 +148,6 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     // only logged.
     u32 BeaconTick, BeaconNow32;
     u32 LinkUpTime; // time at which the link last joined a root access point, in ticks; 0: never
-    // Number of ticks for which the link must be connected before it counts as steady (is_link_steady). The first value
-    // is 2 min. The value doubles each time that the link is lost, up to an hour. If an hour or more has passed between
-    // two joins, it is 2 min again.
-    u32 SteadyAfter;
     // Channel that the band has left to follow the root access point, or because of radar. The band returns there if
     // the link doesn't connect (return_after_failed_channel_switch). 0: the link has connected since then.
     u8 ReturnChannel;

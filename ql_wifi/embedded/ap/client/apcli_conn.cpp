@@ -36,11 +36,6 @@ MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
 }
 
-bool is_link_steady(const APCLI_ENTRY &link)
-{
-    return link.bValid && VSMP_GetCurrentSystemTime(nullptr) - link.LinkUpTime >= link.SteadyAfter;
-}
-
 void delete_root_ap_entry(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
 {
     if (conn.RootWcid >= MAX_LEN_OF_MAC_TABLE)

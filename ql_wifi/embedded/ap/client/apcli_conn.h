@@ -37,10 +37,6 @@ inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !l
 // connected.
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
 
-// True: the link has been connected for SteadyAfter, so it will probably stay. A link that is often lost takes longer
-// to count as steady.
-bool is_link_steady(const APCLI_ENTRY &);
-
 // Deletes the station entry of the connection's root access point.
 void delete_root_ap_entry(VSMP_ADAPTER *, const CLIENT_CONN &);
 

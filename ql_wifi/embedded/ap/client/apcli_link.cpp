@@ -33,8 +33,6 @@
 
 namespace {
 
-constexpr u32 MIN_STEADY_TICKS = 2 * 60 * OS_HZ, MAX_STEADY_TICKS = 60 * 60 * OS_HZ; // limits of SteadyAfter
-
 struct JoinContext {
     VSMP_ADAPTER *pAd;
     LinkOrClient who;
@@ -163,10 +161,7 @@ void record_link_up_and_port_state(const JoinContext &j)
             j.who.client->ConnectState = REPT_CONNECTED;
         return;
     }
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    if (!link.SteadyAfter || now - link.LinkUpTime >= MAX_STEADY_TICKS) // no earlier join, or none within the last hour
-        link.SteadyAfter = MIN_STEADY_TICKS;
-    link.LinkUpTime = now;
+    VSMP_GetCurrentSystemTime(&link.LinkUpTime);
     link.ScanAgain = FALSE;
     if (open && link.ApCliAutoConnectRunning) {
         LOG(LOG_CLIENT, LOG_TRACE, "ApCli auto connected: ApCliLinkUp()\n");
@@ -440,10 +435,6 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
         return;
     const u8 cli_idx = who.client ? who.client->CliIdx : CLI_IDX_LINK;
     pAd->ApCfg.ApCliUpCount--;
-    // Only the loss of an authorized link counts. may_connect() is false if a command, WPS or a restart of the band has
-    // disconnected the link, which says nothing about the link's quality.
-    if (!who.client && may_connect(link) && pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED)
-        link.SteadyAfter = std::min(2 * link.SteadyAfter, MAX_STEADY_TICKS);
     delete_root_ap_entry(pAd, conn);
     conn.bValid = conn.pre_entry_alloc = FALSE;
     if (who.client) {
