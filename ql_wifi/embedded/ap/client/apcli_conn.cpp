@@ -36,6 +36,12 @@ MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
 }
 
+bool is_authorized(const VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
+{
+    return conn.bValid && conn.RootWcid < MAX_LEN_OF_MAC_TABLE &&
+           pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
+}
+
 void delete_root_ap_entry(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
 {
     if (conn.RootWcid >= MAX_LEN_OF_MAC_TABLE)

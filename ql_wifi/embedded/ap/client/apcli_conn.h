@@ -36,6 +36,7 @@ inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !l
 // Returns the station table entry of the root access point that the link is connected to. Null: the link is not
 // connected.
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
+bool is_authorized(const VSMP_ADAPTER *, const CLIENT_CONN &); // true: the connection may exchange data
 
 // Deletes the station entry of the connection's root access point.
 void delete_root_ap_entry(VSMP_ADAPTER *, const CLIENT_CONN &);

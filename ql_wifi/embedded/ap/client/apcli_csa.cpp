@@ -34,15 +34,10 @@ static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
            is_channel_allowed(pAd, wdev, to);
 }
 
-static bool is_link_authorized(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
-{
-    return link.bValid && pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
-}
-
 static void record_channel_switch(const VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 old_channel)
 {
     // A link that has not connected since an earlier switch returns to the channel before that switch.
-    if (!link.ReturnChannel || is_link_authorized(pAd, link))
+    if (!link.ReturnChannel || is_authorized(pAd, link))
         link.ReturnChannel = old_channel;
     link.FailedChecks = 0;
 }
@@ -98,7 +93,7 @@ void return_after_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     // The channel is not allowed if it is 0, or after a change of region or wireless mode.
     if (!is_channel_allowed(pAd, &wdev, old) || is_before_or_in_switch(pAd, link))
         return;
-    if (!is_link_authorized(pAd, link)) {
+    if (!is_authorized(pAd, link)) {
         const bool is_off = !link.Enable || !wdev.if_up_down_state;
         if (is_off || is_block_in_non_occupancy(pAd, old, max_bandwidth_on_5g(pAd)) || ++link.FailedChecks < checks_max)
             return;

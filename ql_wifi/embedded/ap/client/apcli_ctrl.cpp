@@ -127,12 +127,6 @@ void send_deauth_or_disassoc_to_root_ap(VSMP_ADAPTER *pAd, const LinkOrClient &w
     send_deauth_or_disassoc_frame(pAd, {kind, root, {who.own_addr(), root}, reason, 0});
 }
 
-bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
-{
-    return conn.bValid && conn.RootWcid < MAX_LEN_OF_MAC_TABLE &&
-           pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
-}
-
 // Ends a repeater client in any state, and queues a request that frees its slot.
 void disconnect_and_remove_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
@@ -168,7 +162,7 @@ void handle_root_ap_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 void end_link_and_repeater_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     const bool was_joining = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForWps;
-    if (was_joining && !has_open_port(pAd, *who.link)) // the link was not authorized: its join has failed
+    if (was_joining && !is_authorized(pAd, *who.link)) // the link was not authorized: its join has failed
         note_failed_root_ap(*who.link);
     for_each_repeater_client_of_link(pAd, *who.link, [&](const LinkOrClient &client) {
         // Without a deauthentication, a root access point with PMF would at first refuse the client's next association.
@@ -497,7 +491,7 @@ void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Peer DeAssoc Req.\n", __func__);
     if (!who)
         return;
-    const bool was_in = has_open_port(pAd, *who.link);
+    const bool was_in = is_authorized(pAd, *who.link);
     end_connection(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC);
     if (!who.client && !was_in)
         end_join_and_try_next_candidate(pAd, who);

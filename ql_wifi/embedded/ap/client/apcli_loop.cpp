@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
@@ -28,12 +29,6 @@ void mark_links_to_same_network(const WDEV *link, const WDEV *other)
         link_entry_of_wdev(link).SharesRootNetwork = link_entry_of_wdev(other).SharesRootNetwork = TRUE;
 }
 
-static bool is_bridged_and_authorized(const APCLI_ENTRY &link)
-{
-    return link.bValid && VsmpOSNetDevIsBridged(link.wdev.if_dev) &&
-           link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
-}
-
 APCLI_ENTRY &link_that_forwards_group_frames(const WDEV *link)
 {
     if (!VsmpOSNetDevIsBridged(link->if_dev))
@@ -41,7 +36,8 @@ APCLI_ENTRY &link_that_forwards_group_frames(const WDEV *link)
     APCLI_ENTRY *longest_up = nullptr;
     for_each_card([&](VSMP_ADAPTER *card) {
         for (APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
-            if (is_bridged_and_authorized(entry) && are_links_to_same_network(link, &entry.wdev) &&
+            if (VsmpOSNetDevIsBridged(entry.wdev.if_dev) && is_authorized(card, entry) &&
+                are_links_to_same_network(link, &entry.wdev) &&
                 (!longest_up || s32(entry.LinkUpTime - longest_up->LinkUpTime) < 0))
                 longest_up = &entry;
     });

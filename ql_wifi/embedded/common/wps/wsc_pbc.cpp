@@ -256,12 +256,6 @@ void WscPBCTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 }
 
 // --- several credentials from one access point -----------------------------------------------------------------------
-static bool is_link_authorized(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
-{
-    return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE &&
-           pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
-}
-
 void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u8 idx = wsc_interface_index(*wsc);
@@ -269,7 +263,7 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     WSC_PROFILE &profile = wsc->WscProfile;
     wsc->WscProfileRetryTimerRunning = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry timeout index: %d\n", profile.ApplyProfileIdx);
-    if (!link || is_link_authorized(pAd, *link) || profile.ProfileCnt == 0 ||
+    if (!link || is_authorized(pAd, *link) || profile.ProfileCnt == 0 ||
         is_wps_window_open(*wsc)) // a new WPS window will bring new credentials
         return;
     const u32 num = std::min<u32>(profile.ProfileCnt, std::size(profile.Profile));
