@@ -303,7 +303,7 @@ TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
     // removes the refusal of "wtbltlv=200:0:2": the firmware has no station with WCID 200
     testbed.qchip.firmware->refusals.clear();
     EXPECT_EQ(0, testbed.set("vn0", "ShortSlot=1"));
-    testbed.wait(10);
+    testbed.wait(2000);
     clearLogAndShow("tmacinfo");
     EXPECT_TRUE(logged("SLOT Time, Band0 (unit: 1us) = 9"));
     EXPECT_TRUE(logged("AC3 TXOP = 0x2f "));

@@ -9,27 +9,17 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
 // --- compatibility with older stations ------------------------------------------------------------------------------
-// Stores whether short slots are used. If a band is on a 2.4 GHz channel, sends the slot time to the chip. Then each
-// running BSS announces the slot time that its stations support.
 static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!VS_CfgSetShortSlot(pAd, value))
         return FALSE;
-    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_2G), on = pAd->CommonCfg.bUseShortSlotTime[0];
-    const bool has_choice = channel && !is_5g_channel(channel); // slots are always short on 5 GHz
-    if (has_choice && HW_SET_SLOTTIME(pAd, on, channel, nullptr) != STATUS_OK)
-        return FALSE;
-    for (MBSS_ENTRY &bss : bss_list(pAd))
-        if (bss.wdev.DevInfo.Active)
-            ApUpdateCapabilityAndErpIe(pAd, &bss);
-    LOG(LOG_CFG, LOG_TRACE, "Set_ShortSlot_Proc::(ShortSlot=%d)\n", on);
+    LOG(LOG_CFG, LOG_TRACE, "Set_ShortSlot_Proc::(ShortSlot=%d)\n", pAd->CommonCfg.bUseShortSlotTime[0]);
     return TRUE;
 }
 
@@ -83,20 +73,6 @@ static int Set_FragThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
     wlan_operate_set_frag_thld(wdev, u32(bytes));
     LOG(LOG_CFG, LOG_OFF, "%s::set wdev%d FragThreshold=%d)\n", __func__, wdev->wdev_idx, bytes);
     return TRUE;
-}
-
-static int Set_TxBurst_Proc(VSMP_ADAPTER *pAd, char *value)
-{
-    const s32 on = parse_number(value);
-    if (on < 0 || on > 1)
-        return FALSE;
-    pAd->CommonCfg.bEnableTxBurst = u8(on);
-    bool taken = true;
-    for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && HcGetEdca(pAd, wdev))
-            taken &= VSMP_SET_TX_BURST(pAd, wdev, u8(on)) == HWCTRL_STATUS_OK;
-    LOG(LOG_CFG, LOG_TRACE, "Set_TxBurst_Proc::(TxBurst=%d)\n", on);
-    return taken;
 }
 
 // --- power ----------------------------------------------------------------------------------------------------------
@@ -183,7 +159,8 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"TxPreamble",
      run_setting_command<VALUE_ROW{
          .field = &COMMON_CONFIG::TxPreamble, .most = 1, .line = "Set_TxPreamble_Proc::(TxPreamble=%ld)\n"}>},
-    {"TxBurst", Set_TxBurst_Proc},
+    {"TxBurst", run_setting_command<VALUE_ROW{
+                    .field = &COMMON_CONFIG::bEnableTxBurst, .most = 1, .line = "Set_TxBurst_Proc::(TxBurst=%d)\n"}>},
     {"PktAggregate", Set_PktAggregate_Proc},
     {"RTSThreshold", Set_RTSThreshold_Proc},
     {"FragThreshold", Set_FragThreshold_Proc},
