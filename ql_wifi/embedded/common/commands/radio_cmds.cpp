@@ -6,7 +6,6 @@
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/mib.h"
@@ -124,21 +123,6 @@ static void clear_mac_counters(MacCounters &counters)
     counters = cleared;
 }
 
-// Clears the counts of sent and failed frames and of soundings of all stations. The firmware's own counts are cleared
-// by reading them. After the first request that fails, no further requests are sent.
-static int clear_station_counters(VSMP_ADAPTER *pAd)
-{
-    int status = STATUS_OK;
-    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
-        TX_STATISTIC dropped;
-        if (entry.EntryType != ENTRY_TYPE_FREE && status == STATUS_OK)
-            status = query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS, entry.wcid, &dropped);
-        entry.AirTxCount = entry.AirTxFailCount = 0;
-        entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;
-    }
-    return status;
-}
-
 static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 any_wcid = 0;
@@ -146,10 +130,10 @@ static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
     NICUpdateRawCounters(pAd); // resets the chip's counters by reading them
     clear_mac_counters(*pAd);
     TX_STATISTIC dropped;
-    int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
-    if (status == STATUS_OK)
-        status = clear_station_counters(pAd);
+    const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
+    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+        entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;
     return status == STATUS_OK;
 }
 
