@@ -84,13 +84,10 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
     const u8 band = HcGetBandByWdev(wdev);
     LOG(LOG_ANY, LOG_OFF, "%s: BandIdx = %d \n", __func__, band);
     const s32 percent = parse_number(value);
-    u32 &stored = pAd->CommonCfg.TxPowerPercentage[band], &configured = pAd->CommonCfg.TxPowerConfigured[band];
-    const u32 before[] = {stored, configured};
+    u32 &stored = pAd->CommonCfg.TxPowerPercentage[band];
     if (percent <= most)
-        stored = configured = u32(percent);
+        stored = pAd->CommonCfg.TxPowerConfigured[band] = u32(percent);
     const bool taken = percent <= most && apply_tx_power_by_channel_switch(pAd, wdev);
-    if (!taken)
-        stored = before[0], configured = before[1];
     LOG(LOG_CFG, LOG_TRACE, "Set_TxPower_Proc: BandIdx: %d, (TxPowerPercentage=%ld)\n", band, stored);
     return taken;
 }
