@@ -68,7 +68,6 @@ constexpr CHIP_CAP kCapabilities{
     .g_band_vht = 1,
     .fw_rate_adapt = 1,
     .rate_alg = 4,
-    .tx_burst_txop = 0x60,
     .wmm_set_num = WMM_SET_NUM,
     .ext_cmd_port_queue = 0xF800,
     .hw_amsdu = 1,

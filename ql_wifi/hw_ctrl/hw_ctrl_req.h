@@ -55,9 +55,6 @@ struct TX_STATISTIC;
 // Starts or ends a TX burst of an interface. Each feature has its own priority, 0 to 8. Among all interfaces with the
 // same EDCA set, the burst with the highest priority applies.
 [[nodiscard]] int HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
-// Starts or ends the interface's TX burst with priority 0, and waits up to 2 s. Returns 0 if the firmware accepted the
-// change, or if the interface has no EDCA set.
-[[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable);
 // Starts or ends the interface's TX burst with priority 0. Called when a BSS or a client link starts or ends, and when
 // a station or a repeater client joins. Only for handlers of requests, because this function doesn't queue its firmware
 // command.

@@ -24,15 +24,6 @@ int HW_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop,
                                  TX_BURST_REQ{wdev, priority, ac, txop, enable});
 }
 
-int VSMP_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
-{
-    const u16 txop = burst_txop(pAd);
-    LOG(LOG_ANY, LOG_TRACE, "%pS, %s: enable=%x, txop=%x", __builtin_return_address(0), __func__, enable, txop);
-    pAd->chipCap.tx_burst_txop = txop;
-    return send_request_and_wait(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST,
-                                 TX_BURST_REQ{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable});
-}
-
 // Merges the TX bursts of all interfaces that use this EDCA set, and sends the TXOP of the burst with the highest
 // priority to the chip.
 static int apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)

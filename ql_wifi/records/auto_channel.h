@@ -55,9 +55,8 @@ struct AUTO_CH_CTRL {
 
     // State of AUTO_CH_SEL_STATE_MACHINE, which measures one channel after the other.
     u8 ScanChIdx;
-    s8 ScanWdevIdx;     // index of the interface that requested the scan
-    u8 NextChannel;     // channel that was selected, until the switch to this channel is queued; 0: none
-    u8 ScanInterrupted; // 1: a channel selection was cancelled, for example by a restart, and will start again
+    s8 ScanWdevIdx; // index of the interface that requested the scan
+    u8 NextChannel; // channel that was selected, until the switch to this channel is queued; 0: none
     VSMP_TIMER AutoChSelScanTimer;
     STATE_MACHINE_FUNC Func[u32(AUTO_CH_SEL_ST_NUM) * u32(AUTO_CH_SEL_MSG_NUM)];
 };

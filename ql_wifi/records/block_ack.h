@@ -53,10 +53,6 @@ struct BARecEntry {
     u16 PrevSN;
     u16 LastCheck;
     u8 PrevAmsduState, MissCheck, BAWinSize;
-    // 1: a BlockAckReq announced AnnouncedStart as the sequence number of the peer's next frame. The announcement is
-    // valid only while LastIndSeq equals AnnouncedAfterSeq.
-    u8 HasAnnouncedStart;
-    u16 AnnouncedStart, AnnouncedAfterSeq;
     u8 Wcid, TID;
     struct {
         REORDERING_MPDU *next, *tail;

@@ -84,7 +84,6 @@ struct CHIP_CAP {
     u8 vht_max_mpdu_len, vht_ampdu_exp;
     u8 g_band_vht, fw_rate_adapt;
     u8 rate_alg; // initial value of VSMP_ADAPTER::RateAlg, which selects the rate adaptation algorithm
-    u16 tx_burst_txop;
     u8 wmm_set_num;
     // port and queue of the commands that contain a piece of the firmware image during the download
     u16 ext_cmd_port_queue;

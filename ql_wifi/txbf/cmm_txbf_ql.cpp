@@ -291,20 +291,6 @@ int ql_AsicBfStaRecRelease(VSMP_ADAPTER *pAd, u8 bss_idx, u8 wcid)
     return FALSE;
 }
 
-void stop_beamforming_on_band(VSMP_ADAPTER *pAd, u8 band)
-{
-    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        const bool has_record = entry.EntryType != ENTRY_TYPE_FREE && entry.wdev && entry.rStaRecBf.ucTxMode;
-        if (!has_record || HcGetBandByWdev(entry.wdev) != band)
-            continue;
-        // If this fails, the band still can't send beamformed frames, because the other band now has the beamforming
-        // engine.
-        ignore_failure(CmdTxBfTxApplyCtrl(pAd, u8(wcid), FALSE, FALSE, FALSE, FALSE));
-        ql_AsicBfStaRecRelease(pAd, entry.wdev->bss_info_argument.BssIndex, u8(wcid));
-    }
-}
-
 int StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)
 {
     const TXBF_STAREC &record = pEntry->rStaRecBf;

@@ -10,8 +10,6 @@ int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *, const u8 *ht_txbf_cap);
 int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *, const u8 *vht_cap_info);
 int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
 int ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
-// Ends beamforming for all stations of a band. Called when the beamforming engine is assigned to the other band.
-void stop_beamforming_on_band(VSMP_ADAPTER *, u8 band);
 void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // ql_WrapSetETxBFCap and ql_WrapSetVHTETxBFCap fill in the beamforming capabilities that the interface announces.

@@ -201,30 +201,6 @@ TEST(Beamforming, IsEnabledOnlyOnBandWithBeamformingEngine)
     EXPECT_EQ(0, testbed.set("vn0", "ETxBfEnCond=1"));
 }
 
-// Both bands share one beamforming engine. The 5 GHz band gets it as soon as a BSS is up there.
-TEST(Beamforming, StationLosesProfileIfEngineMovesToOtherBand)
-{
-    constexpr u32 takes_ndps = 1u << 3, compressed = 2u << 15, two_antennas = 1u << 23;
-    constexpr u32 beamforming = takes_ndps | compressed | two_antennas;
-    Testbed testbed("SSID1=two\nSSID2=five\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"
-                    "CountryRegionABand=7\nETxBfEnCond=1\n");
-    ASSERT_EQ(0, testbed.open("vn0"));
-    Station &phone = testbed.station("phone");
-    phone.behaviour.vht.clear();
-    for (u32 i = 0; i < 4; i++)
-        phone.behaviour.ht[21 + i] = u8(beamforming >> 8 * i);
-    ASSERT_TRUE(phone.join("two"));
-    const u8 wcid = u8(MacTableLookup(testbed.pAd, phone.address().data())->wcid);
-    const auto profile = [&] { return chip::View(testbed.qchip.firmware->asked.profiles[{0xFF, wcid}]).half(0); };
-    EXPECT_NE(PFMU_ID_NONE, profile());
-    stop_beamforming_on_band(testbed.pAd, 1);
-    EXPECT_NE(PFMU_ID_NONE, profile()) << "only stations of the second band lose theirs";
-    ASSERT_EQ(0, testbed.open("vn1"));
-    EXPECT_EQ(PFMU_ID_NONE, profile());
-    testbed.stack("vn0").send(phone.address(), "still here");
-    EXPECT_EQ(Texts{"still here"}, phone.receivedMessages());
-}
-
 TEST(Beamforming, StaRecCommandChangesStationAddress)
 {
     BeamformingTestbed testbed;

@@ -54,7 +54,11 @@ static u8 allowed_wdev_bandwidth(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 l
 {
     const u8 ht_bw = wlan_config_get_ht_bw(wdev);
     const bool has_vht = wdev->PhyMode & WMODE_AC && ht_bw == HT_BW_40M;
-    const u8 vht_bw = has_vht ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
+    u8 vht_bw = has_vht ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
+    // The radio can't use 160 MHz and 80+80 MHz together, so the last setting decides which of them is allowed.
+    // Interfaces with the other width use the first 80 MHz.
+    if (vht_bw == (pAd->CommonCfg.vht_bw == VHT_BW_80P80M ? VHT_BW_160M : VHT_BW_80P80M))
+        vht_bw = VHT_BW_80M;
     const bool uses_8080 = vht_bw == VHT_BW_80P80M;
     u8 wanted = std::min<u8>(ht_bw == HT_BW_40M ? BW_40 : BW_20, limit);
     if (uses_8080)
@@ -97,24 +101,12 @@ static void update_centre_channels(VSMP_ADAPTER *pAd, u8 channel)
     cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_bandwidth_of(bw));
 }
 
-// True: a 5 GHz interface uses 80+80 MHz. The other interfaces then can't use 160 MHz, but only the first 80 MHz
-// segment, which all interfaces share.
-static bool any_wdev_uses_8080(const VSMP_ADAPTER *pAd, u8 limit)
-{
-    return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), [=](const WDEV *wdev) {
-        return wdev && wmode_2_rfic(wdev->PhyMode) & RF_CAP_5G && wlan_operate_get_state(wdev) &&
-               allowed_wdev_bandwidth(pAd, wdev, limit) == BW_8080;
-    });
-}
-
 static void adjust_bandwidths_to_channel(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
     const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     if (!entry || !is_5g_channel(channel))
         return;
-    u8 limit = max_available_bandwidth(pAd, *entry);
-    if (limit == BW_160 && any_wdev_uses_8080(pAd, limit))
-        limit = BW_80;
+    const u8 limit = max_available_bandwidth(pAd, *entry);
     bool changed = false;
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf))

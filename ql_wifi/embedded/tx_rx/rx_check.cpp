@@ -3,13 +3,8 @@
 // with a deauthentication. If a station's frames get lost, the log lines of this file give the reason.
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "ql_wifi/embedded/common/frames/ethernet.h"
-#include "ql_wifi/embedded/common/frames/frame_header.h"
-#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
-#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
-#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -159,44 +154,14 @@ void end_aad_om_detection_if_decrypted(const RX_BLK *pRxBlk)
     entry->HTC_AAD_OM_Freeze = TRUE;
 }
 
-bool is_unicast_data_for_us(const RX_BLK *pRxBlk)
-{
-    constexpr u8 type = 0x0C, data = 0x08;
-    return pRxBlk->pRxInfo->U2M && (pRxBlk->pHeader[0] & type) == data;
-}
-
 // True: the frame is data from a device that is not associated, for example a station that missed its deauthentication.
 // The chip can't decrypt the frame. The frame still continues to the data path, which sends a deauthentication and
 // drops the frame.
 bool is_data_from_unassociated(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
-    return is_unicast_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && sender_has_no_entry_on_bss(pAd, pRxBlk);
-}
-
-// True: the station has no key yet. Either its 802.1X authentication is not finished, or it has associated without
-// encryption, as for WPS.
-bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
-{
-    const SEC_CONFIG &sec = entry->SecConfig;
-    const bool logs_in = pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED;
-    if (sec.AuthMode & AKM_KIND_8021X || entry->wdev->SecConfig.IEEE8021X)
-        return logs_in && sec.Handshake.WpaState < WPA_STATE_EAP_SUCCESS;
-    return sec.AuthMode & AKM_OPEN && !(sec.PairwiseCipher & CIPHER_WEP);
-}
-
-// Deauthenticates a station that sends encrypted data while its entry has no key. This happens when another device has
-// associated with the station's address. Without the deauthentication, the station would continue with its old key and
-// never get an answer. True: the deauthentication was sent.
-bool deauth_sender_without_key(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
-{
-    if (!is_unicast_data_for_us(pRxBlk) || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
-        return false;
-    MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || !entry->wdev ||
-        !same_address(pRxBlk->Addr1, entry->wdev->bssid) || !has_no_key_yet(pAd, entry))
-        return false;
-    MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
-    return true;
+    constexpr u8 type = 0x0C, data = 0x08;
+    const bool is_unicast_data = pRxBlk->pRxInfo->U2M && (pRxBlk->pHeader[0] & type) == data;
+    return is_unicast_data && pRxBlk->wcid == WCID_NONE && sender_has_no_entry_on_bss(pAd, pRxBlk);
 }
 
 } // namespace
@@ -210,14 +175,10 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     constexpr u32 troubles = rxd::IcvErr.mask | rxd::CipherLenMis.mask | rxd::DeAmsduFail.mask | rxd::TkipMicErr.mask;
     const RX_INFO info = *pRxBlk->pRxInfo;
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
-    if (word & troubles && !is_data_from_unassociated(pAd, pRxBlk) && !handle_cipher_errors(pAd, pRxBlk)) {
-        deauth_sender_without_key(pAd, pRxBlk);
+    if (word & troubles && !is_data_from_unassociated(pAd, pRxBlk) && !handle_cipher_errors(pAd, pRxBlk))
         return false;
-    }
-    pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
     // CipherMis: the frame is encrypted, but the chip has no key for the sender, or the reverse
-    if (pRxBlk->CipherMis && deauth_sender_without_key(pAd, pRxBlk))
-        return false;
+    pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
     if (info.HTC && !(word & troubles))
         end_aad_om_detection_if_decrypted(pRxBlk);
 

@@ -6,9 +6,6 @@
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/txbf/cmm_txbf_ql.h"
-
-#include <utility>
 
 static void add_band_entry(DBDC_BAND_CTRL *list, u8 type, u32 index, u32 band)
 {
@@ -67,12 +64,8 @@ static void assign_mu_and_bf_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
     add_band_entry(list, BAND_CTRL_TYPE_MU, 0, owner.HdevIdx);
     for (u32 engine = 0; engine < 3; engine++)
         add_band_entry(list, BAND_CTRL_TYPE_BF, engine, owner.HdevIdx);
-    for (u8 band = 0; band < std::size(cfg->PhyCtrl); band++) {
-        HDEV_RADIO_CTRL &radio = cfg->PhyCtrl[band].RadioCtrl;
-        const bool had_them = std::exchange(radio.IsBfCap, u8(&radio == owner.pRadioCtrl));
-        if (had_them && !radio.IsBfCap)
-            stop_beamforming_on_band(cfg->pAd, band);
-    }
+    for (HDEV_PHY_CTRL &phy : cfg->PhyCtrl)
+        phy.RadioCtrl.IsBfCap = &phy.RadioCtrl == owner.pRadioCtrl;
 }
 
 template <class Do>

@@ -464,27 +464,6 @@ TEST(CoexistenceScan, SecondNetworkUsesWidthOfRunningNetworkWithoutScan)
     }
 }
 
-TEST(SiteSurvey, OtherBandAnswersProbeRequestsDuringScan)
-{
-    Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");
-    ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("vn1")}));
-    testbed.wait(1000);
-    u32 answers = 0;
-    testbed.air.tap = [&](const air::Frame &frame) {
-        answers += frame.kind() == air::PROBE_RESPONSE && frame.channel == 36;
-    };
-    ASSERT_EQ(0, testbed.set("vn0", "SiteSurvey="));
-    testbed.wait(200);
-    ASSERT_TRUE(testbed.pAd->ApScanRunning);
-    Station &phone = testbed.station("phone");
-    phone.behaviour.channels = {36};
-    phone.startJoin("five");
-    testbed.wait(300);
-    EXPECT_TRUE(testbed.pAd->ApScanRunning);
-    EXPECT_LT(0u, answers);
-    testbed.air.tap = nullptr;
-}
-
 // The user enters a command while the card is too hot. The command must change the BSS of its own device.
 TEST(Overheating, CommandChangesItsOwnBssWhileRadiosAreSwitchedOff)
 {

@@ -239,10 +239,6 @@ TEST(SharedBand, TxBurstSurvivesClosingOfOtherBss)
     ASSERT_EQ(0, testbed.close("vn0"));
     testbed.wait(500);
     EXPECT_EQ(before, burst);
-    EXPECT_EQ(0, testbed.set("vn1", "TxBurst=0"));
-    EXPECT_EQ(0, burst) << "at once";
-    EXPECT_EQ(0, testbed.set("vn1", "TxBurst=1"));
-    EXPECT_EQ(before, burst);
 }
 
 // --- transmit rates --------------------------------------------------------------------------------------------------

@@ -185,12 +185,11 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
     EXPECT_TRUE(testbed.kernel.logged("HTMIX/HTMIX 20M/40M "));
 }
 
-// The counts come from the chip. A frame that the chip sent without receiving an acknowledgement counts as failed.
+// The counts come from the chip, and include the two responses by which the station joined. A frame that the chip sent
+// without receiving an acknowledgement counts as failed.
 TEST_F(StationInfo, StainfoCountsDeliveredFrames)
 {
     Station &phone = testbed.station("phone");
-    EXPECT_EQ(0, clearLogAndShow("stainfo"));
-    EXPECT_EQ(0, testbed.set("vn0", "ResetCounter=1"));
     const auto talk = [&](u32 frames) {
         for (u32 i = 0; i < frames; i++)
             testbed.stack("vn0").send(phone.address(), "hello");
@@ -202,13 +201,10 @@ TEST_F(StationInfo, StainfoCountsDeliveredFrames)
     talk(2);
     testbed.air.fate = nullptr;
     EXPECT_EQ(0, clearLogAndShow("stainfo"));
-    EXPECT_TRUE(logged("2         , 8, 75%"));
+    EXPECT_TRUE(logged("2         , 10, 80%"));
     talk(2);
     EXPECT_EQ(0, clearLogAndShow("stainfo"));
-    EXPECT_TRUE(logged("2         , 10, 80%"));
-    EXPECT_EQ(0, testbed.set("vn0", "ResetCounter=1"));
-    EXPECT_EQ(0, clearLogAndShow("stainfo"));
-    EXPECT_TRUE(logged("0         , 0, 0%"));
+    EXPECT_TRUE(logged("2         , 12, 83%"));
 }
 
 // The chip's counters start again at 0 when the driver reads them, and several commands do so. The driver adds up the
@@ -303,7 +299,7 @@ TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
     // removes the refusal of "wtbltlv=200:0:2": the firmware has no station with WCID 200
     testbed.qchip.firmware->refusals.clear();
     EXPECT_EQ(0, testbed.set("vn0", "ShortSlot=1"));
-    testbed.wait(10);
+    testbed.wait(2000);
     clearLogAndShow("tmacinfo");
     EXPECT_TRUE(logged("SLOT Time, Band0 (unit: 1us) = 9"));
     EXPECT_TRUE(logged("AC3 TXOP = 0x2f "));

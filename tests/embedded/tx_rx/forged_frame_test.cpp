@@ -58,26 +58,17 @@ TEST_F(ForgedFrame, UnencryptedFragmentDoesNotReplaceEncryptedFragment)
     EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.receivedMessages());
 }
 
-// A forged block-ack request announces a later start of the receive window. The station's next frames have lower
-// sequence numbers, and must still arrive.
-TEST_F(ForgedFrame, BlockAckRequestSkipsNoFrames)
+// A forged block-ack request moves the receive window by at most its own size. Far ahead, it would make the station's
+// next frames too old.
+TEST_F(ForgedFrame, BlockAckRequestFarAheadSkipsNoFrames)
 {
     phone.sendAddbaRequest(0);
     testbed.wait(20);
     phone.sendMessage(lan.address(), "before");
-    for (const u32 jump : {5, 2000}) {
-        Bytes request{air::BLOCK_ACK_REQUEST, 0, 0, 0};
-        air::add(request, phone.accessPoint()), air::add(request, phone.address());
-        air::add16(request, 4), air::add16(request, (phone.numbers[0] + jump) << 4 & 0xFFFF);
-        testbed.qchip.data->receiveFromAir(1, request, {});
-        testbed.wait(5);
-        for (u32 i = 0; i < 20; i++) {
-            phone.sendMessage(lan.address(), "after");
-            testbed.wait(1);
-        }
-    }
-    testbed.wait(500);
-    EXPECT_EQ(41u, lan.receivedMessages().size());
+    phone.sendBlockAckRequest(0, (phone.numbers[0] + 2000) & 0xFFF); // an attacker can send the same frame
+    testbed.wait(5);
+    phone.sendMessage(lan.address(), "after");
+    EXPECT_EQ((Texts{"before", "after"}), lan.receivedMessages());
 }
 
 TEST_F(ForgedFrame, EapolDoesNotMoveTheBlockAckWindow)

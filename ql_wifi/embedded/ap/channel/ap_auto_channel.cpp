@@ -482,7 +482,7 @@ void AutoChSelRelease(VSMP_ADAPTER *pAd)
     if (AutoChSelScanRunning(pAd))
         pAd->ApScanRunning = FALSE;
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
-    ctrl.MeasuredCh = ctrl.NextChannel = ctrl.ScanInterrupted = 0;
+    ctrl.MeasuredCh = ctrl.NextChannel = 0;
 }
 
 int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -533,23 +533,11 @@ static s32 band_due_for_selection(const VSMP_ADAPTER *pAd)
     return -1;
 }
 
-static void start_channel_selection_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
-{
-    pAd->AutoChCtrl.ScanInterrupted = FALSE;
-    if (pAd->ApCfg.AutoChannelAlg == CHOOSE_BY_BUSY_TIME)
-        AutoChSelScanStart(pAd, wdev);
-    else
-        ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_PASSIVE, TRUE, wdev);
-}
-
 void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     if (pAd->AutoChCtrl.NextChannel)
         queue_switch_to_chosen_channel(pAd);
-    if (pAd->AutoChCtrl.ScanInterrupted && !ScanRunning(pAd) && pAd->ScanWdev->bss_ready &&
-        !is_about_to_switch_channel(pAd, pAd->ScanWdev))
-        start_channel_selection_scan(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ScanRunning(pAd))
         return;
     count_acs_seconds(ap);
@@ -567,6 +555,8 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
         return;
     }
     LOG(LOG_SEC, LOG_TRACE, "%s(): Scanning channels for channel selection.\n", __func__);
-    if (wdev)
-        start_channel_selection_scan(pAd, wdev);
+    if (wdev && ap.AutoChannelAlg == CHOOSE_BY_BUSY_TIME)
+        AutoChSelScanStart(pAd, wdev);
+    else if (wdev)
+        ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_PASSIVE, TRUE, wdev);
 }

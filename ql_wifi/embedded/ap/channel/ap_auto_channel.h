@@ -34,5 +34,5 @@ void AutoChSelRelease(VSMP_ADAPTER *);
 int AutoChSelScanStart(VSMP_ADAPTER *, WDEV *); // returns FALSE if no scan can begin now
 int AutoChSelScanRunning(VSMP_ADAPTER *);
 // Called once a second. Starts a channel selection each time ACSCheckTime has passed, unless the band has associated
-// stations, or a client link that needs the channel. Also starts cancelled selections again.
+// stations, or a client link that needs the channel.
 void AutoChannelSelCheck(VSMP_ADAPTER *);

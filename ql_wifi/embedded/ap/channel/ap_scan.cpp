@@ -122,7 +122,6 @@ bool ApCancelScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
     }
     if (!is_scanning_band_of(pAd, wdev))
         return false;
-    pAd->AutoChCtrl.ScanInterrupted = pAd->ApCfg.AutoChannelAtBootup == 1 || AutoChSelScanRunning(pAd);
     pAd->ApCfg.AutoChannelAtBootup = 0; // an incomplete measurement must not select a channel
     MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_SCAN_CNCL, 0, nullptr, 0);
     MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_CNCL, 0, nullptr, 0);

@@ -16,7 +16,6 @@
 #include "ql_wifi/os/linux/memory.h"
 
 #include <cstring>
-#include <utility>
 
 // --- SSID -----------------------------------------------------------------------------------------------------------
 // Sets the SSID. If it changes, also deletes the BSS's cached PMKs: they come from 802.1X authentications for the old
@@ -50,22 +49,16 @@ static void set_hidden_ssid_and_wps(WDEV *wdev, s32 hide) // Also updates WPS, b
 }
 
 // --- beacons and rates ----------------------------------------------------------------------------------------------
-// Changes the beacon or DTIM period of all BSSs. If the firmware refuses the new period, the old one is restored, so
-// that beacons don't announce a period that the firmware doesn't use.
+// Changes the beacon or DTIM period of all BSSs. FALSE: the value is out of range, or the firmware refused it.
 template <class Period>
 static int set_beacon_or_dtim_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 least, u16 most)
 {
     const u16 wanted = u16(parse_number(value));
     if (wanted < least || wanted > most)
         return FALSE;
-    const Period before = std::exchange(period, Period(wanted));
+    period = Period(wanted);
     pAd->ApCfg.DtimCount = 0; // the old count may be larger than the new period
-    if (apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS))
-        return TRUE;
-    period = before;
-    // Restores the old period for the BSSs that already had the new one.
-    apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS);
-    return FALSE;
+    return apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS);
 }
 
 static int Set_DtimPeriod_Proc(VSMP_ADAPTER *pAd, char *value)

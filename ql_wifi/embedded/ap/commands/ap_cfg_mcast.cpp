@@ -7,7 +7,6 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
-#include <utility>
 
 template <class... Args>
 static void log_mcast_message(const char *text, const Args &...args) // printed at every log level
@@ -31,37 +30,23 @@ static MBSS_ENTRY *bss_of_mcast_command(VSMP_ADAPTER *pAd)
 // MCS 0 to 3 are the CCK rates with a long preamble. MCS 8 to 11 are the same rates with a short preamble.
 static bool is_cck_mcs(u32 mcs) { return (mcs & ~8u) < 4; }
 
-// Sends the new rate to the firmware, for each running BSS of the band. FALSE: the firmware refused it for a BSS.
-static int apply_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer)
+// Sets the rate of group frames for all BSSs of the band, including those that start later. FALSE: the firmware refused
+// the rate for a running BSS.
+static int set_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 {
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const bool is_5g = is_5g_channel(issuer.channel);
+    (is_5g ? cfg.McastTransmit5G : cfg.McastTransmit2G) = rate;
+    (is_5g ? cfg.McastByCommand5G : cfg.McastByCommand2G) = TRUE;
     int taken = TRUE;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
         WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
-        if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) ||
-            send_bss_record_if_changed(pAd, &wdev) == STATUS_OK)
+        if (is_5g_channel(wdev.channel) != is_5g || send_bss_record_if_changed(pAd, &wdev) == STATUS_OK)
             continue;
         log_mcast_message("Fail to apply the bssinfo, BSSID=%d!\n", i);
         taken = FALSE;
     }
     return taken;
-}
-
-// Sets the rate of group frames for all BSSs of the band, including those that start later. FALSE: the firmware refused
-// the rate, and the old one is restored.
-static int set_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
-{
-    COMMON_CONFIG &cfg = pAd->CommonCfg;
-    const bool is_5g = is_5g_channel(issuer.channel);
-    TX_RATE_WORD &wanted = is_5g ? cfg.McastTransmit5G : cfg.McastTransmit2G;
-    u8 &typed = is_5g ? cfg.McastByCommand5G : cfg.McastByCommand2G;
-    const TX_RATE_WORD before = std::exchange(wanted, rate);
-    const u8 typed_before = std::exchange(typed, u8(TRUE));
-    if (apply_group_rate(pAd, issuer))
-        return TRUE;
-    wanted = before;
-    typed = typed_before;
-    apply_group_rate(pAd, issuer);
-    return FALSE;
 }
 
 static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)

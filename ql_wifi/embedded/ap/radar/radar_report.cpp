@@ -85,11 +85,8 @@ static void request_bgnd_scan_cancel(VSMP_ADAPTER *pAd)
 static void cancel_5g_scan(VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && is_5g_channel(wdev->channel) && ApCancelScan(pAd, wdev)) {
-            // The band leaves its channel now, so the scan for a better channel is not repeated.
-            pAd->AutoChCtrl.ScanInterrupted = FALSE;
+        if (wdev && is_5g_channel(wdev->channel) && ApCancelScan(pAd, wdev))
             return;
-        }
 }
 
 static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)

@@ -215,21 +215,11 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(heard);
 }
 
-// --- frames from the band that isn't scanning -----------------------------------------------------------------------
-bool is_frame_from_other_band(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
-{
-    return pAd->ScanWdev && HcGetBandByChannel(pAd, Elem->Channel) != HcGetBandByWdev(pAd->ScanWdev);
-}
-
-void APPeerProbeReqAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
-{
-    if (is_frame_from_other_band(pAd, Elem))
-        APPeerProbeReqAction(pAd, Elem);
-}
-
 void handle_beacon_during_scan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    if (is_frame_from_other_band(pAd, Elem))
+    const bool is_from_other_band =
+        pAd->ScanWdev && HcGetBandByChannel(pAd, Elem->Channel) != HcGetBandByWdev(pAd->ScanWdev);
+    if (is_from_other_band)
         APPeerBeaconAction(pAd, Elem);
     else
         APPeerBeaconAtScanAction(pAd, Elem);
@@ -239,7 +229,6 @@ constexpr StateMachineRow kRows[] = {
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_MLME_SCAN_REQ, APMlmeScanReqAction},
-    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_BEACON, handle_beacon_during_scan},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_RSP, APPeerBeaconAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_MLME_SCAN_REQ, APInvalidStateWhenScan},

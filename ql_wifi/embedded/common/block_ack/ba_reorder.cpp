@@ -307,21 +307,8 @@ void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
                            frame.now);
 }
 
-// Moves the window to the start that an earlier BlockAckReq announced, if this frame confirms the start: the frame's
-// sequence number must not precede it. If the window has moved since the BlockAckReq, the announced start no longer
-// counts.
-void apply_pending_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
-{
-    const u16 start = ba->AnnouncedStart;
-    const bool counts = ba->HasAnnouncedStart && ba->AnnouncedAfterSeq == ba->LastIndSeq;
-    ba->HasAnnouncedStart = FALSE;
-    if (counts && !precedes_in_sequence(frame.seq, start))
-        advance_reorder_window(pAd, ba, wrap_sequence_number(start - 1u), frame.now);
-}
-
 void handle_new_sequence_number(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
-    apply_pending_bar_start(pAd, ba, frame);
     const u16 seq = frame.seq;
     if (seq == ba->LastIndSeq)
         return drop_and_count_frame(pAd, ba, frame, DUPLICATE);
@@ -387,7 +374,7 @@ void start_reordering(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &fra
         return deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
     ba->LastIndSeq = ba->PrevSN = initial_last_sequence_number(pAd, ba, frame);
     ba->LastIndTime = frame.now;
-    ba->PrevAmsduState = ba->HasAnnouncedStart = 0;
+    ba->PrevAmsduState = 0;
     ba->REC_BA_Status = REC_BA_ACTIVE;
     reorder_frame(pAd, ba, frame);
 }
@@ -463,24 +450,6 @@ void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     drop_received_frame(pAd, pRxBlk);
 }
 
-// Moves the window to the start that a BlockAckReq announces, but only as far as received frames confirm it. The
-// request is not encrypted, so any device can forge it. A window that is too far ahead would drop valid frames as too
-// old. If no waiting frame confirms the start, the next received frame may do so (apply_pending_bar_start).
-static void handle_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
-{
-    u16 last = ba->LastIndSeq;
-    const REORDERING_MPDU *held = ba->list.next;
-    for (; held && precedes_in_sequence(held->Sequence, start); held = held->next)
-        last = u16(held->Sequence);
-    if (held)
-        last = wrap_sequence_number(start - 1u);
-    if (last != ba->LastIndSeq)
-        advance_reorder_window(pAd, ba, last, VSMP_GetCurrentSystemTime(nullptr));
-    ba->HasAnnouncedStart = precedes_in_sequence(ba->LastIndSeq, start - 1u);
-    ba->AnnouncedStart = start;
-    ba->AnnouncedAfterSeq = ba->LastIndSeq;
-}
-
 int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
 {
     constexpr u32 longest = 1600, whole = 20, control_at = 16, start_at = 18;
@@ -500,9 +469,12 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     if (!ba)
         return FALSE;
     const u16 start = request.get_le16(start_at) >> 4;
-    CheckAmsduMiss(pAd, start, SUBFRAME_FIRST, ba, VSMP_GetCurrentSystemTime(nullptr));
-    if (precedes_in_sequence(ba->LastIndSeq, start))
-        handle_bar_start(pAd, ba, start);
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    CheckAmsduMiss(pAd, start, SUBFRAME_FIRST, ba, now);
+    // The request is not encrypted, so any device can forge it. A peer never skips more than a whole window.
+    const bool is_too_far_ahead = precedes_in_sequence(ba->LastIndSeq + ba->BAWinSize + 1u, start);
+    if (precedes_in_sequence(ba->LastIndSeq, start) && !is_too_far_ahead)
+        advance_reorder_window(pAd, ba, wrap_sequence_number(start - 1u), now);
     return TRUE;
 }
 

@@ -179,8 +179,6 @@ static int start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
     LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
     ApCancelScanAndWait(pAd, wdev);
-    // The user has chosen a channel, so the interrupted channel selection is not repeated.
-    pAd->AutoChCtrl.ScanInterrupted = FALSE;
     const int moves =
         radar_rules ? switch_with_zero_wait_cac(pAd, channel) : restart_band_on_channel(pAd, channel, false);
     if (moves)

@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 // --- requests to stations -------------------------------------------------------------------------------------------
 // Receiver and sender addresses of a request. The command contains the WCID of one peer, or 0 for all stations of the
@@ -138,12 +137,9 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_ERROR, "Power constraint value be in range from 0 to 13dB\n");
         return FALSE;
     }
-    const u32 wanted = std::min<u32>(step->percentage, pAd->CommonCfg.TxPowerConfigured[band]);
-    const u32 before = std::exchange(percentage, wanted);
-    if (!apply_tx_power_by_channel_switch(pAd, wdev)) {
-        percentage = before;
+    percentage = std::min<u32>(step->percentage, pAd->CommonCfg.TxPowerConfigured[band]);
+    if (!apply_tx_power_by_channel_switch(pAd, wdev))
         return FALSE;
-    }
     pAd->CommonCfg.PwrConstraint = u8(decibels);
     apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
     return TRUE;

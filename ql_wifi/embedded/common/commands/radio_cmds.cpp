@@ -6,30 +6,19 @@
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
 // --- compatibility with older stations ------------------------------------------------------------------------------
-// Stores whether short slots are used. If a band is on a 2.4 GHz channel, sends the slot time to the chip. Then each
-// running BSS announces the slot time that its stations support.
 static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!VS_CfgSetShortSlot(pAd, value))
         return FALSE;
-    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_2G), on = pAd->CommonCfg.bUseShortSlotTime[0];
-    const bool has_choice = channel && !is_5g_channel(channel); // slots are always short on 5 GHz
-    if (has_choice && HW_SET_SLOTTIME(pAd, on, channel, nullptr) != STATUS_OK)
-        return FALSE;
-    for (MBSS_ENTRY &bss : bss_list(pAd))
-        if (bss.wdev.DevInfo.Active)
-            ApUpdateCapabilityAndErpIe(pAd, &bss);
-    LOG(LOG_CFG, LOG_TRACE, "Set_ShortSlot_Proc::(ShortSlot=%d)\n", on);
+    LOG(LOG_CFG, LOG_TRACE, "Set_ShortSlot_Proc::(ShortSlot=%d)\n", pAd->CommonCfg.bUseShortSlotTime[0]);
     return TRUE;
 }
 
@@ -85,20 +74,6 @@ static int Set_FragThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-static int Set_TxBurst_Proc(VSMP_ADAPTER *pAd, char *value)
-{
-    const s32 on = parse_number(value);
-    if (on < 0 || on > 1)
-        return FALSE;
-    pAd->CommonCfg.bEnableTxBurst = u8(on);
-    bool taken = true;
-    for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && HcGetEdca(pAd, wdev))
-            taken &= VSMP_SET_TX_BURST(pAd, wdev, u8(on)) == HWCTRL_STATUS_OK;
-    LOG(LOG_CFG, LOG_TRACE, "Set_TxBurst_Proc::(TxBurst=%d)\n", on);
-    return taken;
-}
-
 // --- power ----------------------------------------------------------------------------------------------------------
 static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
 {
@@ -109,13 +84,10 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
     const u8 band = HcGetBandByWdev(wdev);
     LOG(LOG_ANY, LOG_OFF, "%s: BandIdx = %d \n", __func__, band);
     const s32 percent = parse_number(value);
-    u32 &stored = pAd->CommonCfg.TxPowerPercentage[band], &configured = pAd->CommonCfg.TxPowerConfigured[band];
-    const u32 before[] = {stored, configured};
+    u32 &stored = pAd->CommonCfg.TxPowerPercentage[band];
     if (percent <= most)
-        stored = configured = u32(percent);
+        stored = pAd->CommonCfg.TxPowerConfigured[band] = u32(percent);
     const bool taken = percent <= most && apply_tx_power_by_channel_switch(pAd, wdev);
-    if (!taken)
-        stored = before[0], configured = before[1];
     LOG(LOG_CFG, LOG_TRACE, "Set_TxPower_Proc: BandIdx: %d, (TxPowerPercentage=%ld)\n", band, stored);
     return taken;
 }
@@ -148,21 +120,6 @@ static void clear_mac_counters(MacCounters &counters)
     counters = cleared;
 }
 
-// Clears the counts of sent and failed frames and of soundings of all stations. The firmware's own counts are cleared
-// by reading them. After the first request that fails, no further requests are sent.
-static int clear_station_counters(VSMP_ADAPTER *pAd)
-{
-    int status = STATUS_OK;
-    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
-        TX_STATISTIC dropped;
-        if (entry.EntryType != ENTRY_TYPE_FREE && status == STATUS_OK)
-            status = query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS, entry.wcid, &dropped);
-        entry.AirTxCount = entry.AirTxFailCount = 0;
-        entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;
-    }
-    return status;
-}
-
 static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 any_wcid = 0;
@@ -170,10 +127,10 @@ static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
     NICUpdateRawCounters(pAd); // resets the chip's counters by reading them
     clear_mac_counters(*pAd);
     TX_STATISTIC dropped;
-    int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
-    if (status == STATUS_OK)
-        status = clear_station_counters(pAd);
+    const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
+    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+        entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;
     return status == STATUS_OK;
 }
 
@@ -183,7 +140,8 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"TxPreamble",
      run_setting_command<VALUE_ROW{
          .field = &COMMON_CONFIG::TxPreamble, .most = 1, .line = "Set_TxPreamble_Proc::(TxPreamble=%ld)\n"}>},
-    {"TxBurst", Set_TxBurst_Proc},
+    {"TxBurst", run_setting_command<VALUE_ROW{
+                    .field = &COMMON_CONFIG::bEnableTxBurst, .most = 1, .line = "Set_TxBurst_Proc::(TxBurst=%d)\n"}>},
     {"PktAggregate", Set_PktAggregate_Proc},
     {"RTSThreshold", Set_RTSThreshold_Proc},
     {"FragThreshold", Set_FragThreshold_Proc},

@@ -34,27 +34,12 @@ static u32 copy_information_element(std::span<u8> room, std::span<const u8> elem
 }
 
 // --- list of elements -----------------------------------------------------------------------------------------------
-// True: the element is needed, but does not fit. The writer has returned 0, which can also mean that the element is not
-// needed. So this function calls the writer again with a buffer that is large enough.
-static bool lacks_room_for_element(const FrameContext &frame, const ElementRow &row, std::span<u8> room)
-{
-    u8 enough[704]; // room for the largest element, and for the bytes that a writer may reserve behind it
-    return room.size() < sizeof enough && row.write(frame, std::span(enough)) != 0;
-}
-
 u32 write_information_elements(const FrameContext &frame, std::span<const ElementRow> rows, std::span<u8> room)
 {
     u32 length = 0;
-    for (const ElementRow &row : rows) {
-        if (row.wanted && !row.wanted(frame))
-            continue;
-        const u32 written = row.write(frame, room.subspan(length));
-        if (written == 0 && lacks_room_for_element(frame, row, room.subspan(length)))
-            LOG(LOG_TX, LOG_ERROR,
-                "write_elements(): element %d of the list does not fit into frame %d, %d bytes are left",
-                u32(&row - rows.data()), u8(frame.kind), u32(room.size()) - length);
-        length += written;
-    }
+    for (const ElementRow &row : rows)
+        if (!row.wanted || row.wanted(frame))
+            length += row.write(frame, room.subspan(length));
     return length;
 }
 

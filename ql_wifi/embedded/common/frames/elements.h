@@ -57,8 +57,7 @@ struct ElementRow {
     bool (*wanted)(const FrameContext &); // condition for the element; null: always written
     ElementWriter write;
 };
-// Writes the elements one after the other and returns their total length. An element that does not fit is left out, and
-// logged.
+// Writes the elements one after the other and returns their total length. An element that does not fit is left out.
 u32 write_information_elements(const FrameContext &, std::span<const ElementRow>, std::span<u8> room);
 
 // --- conditions -----------------------------------------------------------------------------------------------------

@@ -4,27 +4,13 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 
-#include <algorithm>
-#include <iterator>
-
 static constexpr u8 ALL_CHAINS = 15;
-
-// True: the transmission of at least one interface is suspended. Before a scan, all interfaces of a band are suspended
-// one after the other, and each call changes the receiver's gain. So only the first call reads the gain that is
-// restored after the scan.
-static bool is_any_interface_tx_suspended(const VSMP_ADAPTER *pAd)
-{
-    return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list),
-                       [](const WDEV *wdev) { return wdev && wdev->ForbidTx & FORBID_TX_SUSPENDED; });
-}
 
 void VSMPSuspendMsduTransmission(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_MGMT, LOG_TRACE, "SCANNING, suspend MSDU transmission ...\n");
-    if (!is_any_interface_tx_suspended(pAd)) {
-        pAd->AgcBeforeScan = 0;
-        bbp_get_agc(pAd, &pAd->AgcBeforeScan, 0);
-    }
+    pAd->AgcBeforeScan = 0;
+    bbp_get_agc(pAd, &pAd->AgcBeforeScan, 0);
     VSMPSetAGCInitValue(pAd, BW_20);
     flags_set(&wdev->ForbidTx, FORBID_TX_SUSPENDED);
 }

@@ -124,7 +124,6 @@ TEST(Beacon, ElementThatDoesNotFitIsLeftOut)
     MBSS_ENTRY &bss = card.pAd->ApCfg.MBSSID[0];
     WSC_ELEMENT &wps = bss.WscControl.WscIEBeacon;
     bss.WscControl.WscConfMode = WSC_REGISTRAR;
-    DebugCategory |= LOG_TX;
     for (u32 length : {100u, 250u}) {
         wps.ValueLen = u16(length);
         wps.Value[0] = 221;
@@ -132,7 +131,6 @@ TEST(Beacon, ElementThatDoesNotFitIsLeftOut)
         UpdateBeaconHandler(card.pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
         card.kernel.run(10'000);
         EXPECT_EQ(length == 250, format_elements(card.frame()) == before);
-        EXPECT_EQ(length == 250, card.kernel.logged("does not fit into frame 8"));
     }
 }
 

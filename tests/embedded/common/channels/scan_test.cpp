@@ -49,8 +49,8 @@ TEST(Scan, ChannelSwitchAbortsTheScan)
     }
 }
 
-// A soft restart must not cancel an automatic channel selection: the user waits for its result.
-TEST(Scan, AutoChannelSelectionSurvivesSoftRestart)
+// The channels that were not measured yet would count as free.
+TEST(Scan, InterruptedAutoChannelSelectionKeepsChannel)
 {
     for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3"}) {
         Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\n");
@@ -62,7 +62,7 @@ TEST(Scan, AutoChannelSelectionSurvivesSoftRestart)
         constexpr u8 rf = RF_CAP_2G;
         VSEnqueueInternalCmd(testbed.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
         testbed.wait(15'000);
-        EXPECT_NE(1, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << command;
+        EXPECT_EQ(1, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << command;
         EXPECT_TRUE(testbed.station("phone").join("ci"));
     }
 }
