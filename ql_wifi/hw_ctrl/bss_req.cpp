@@ -178,7 +178,7 @@ static void add_protection_modes(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
         LOG(LOG_HW, LOG_ERROR, "[ERROR] NOT Defined HT Protection!");
 }
 
-void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
+int HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
 {
     constexpr AsicOp update{"HwCtrlUpdateProtect", &ARCH_OPS::archUpdateProtect};
     const bool both_bands = pAd->CommonCfg.dbdc_mode;
@@ -188,21 +188,12 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
             continue;
         const u32 modes = wdev->asked.ProtectModes | wdev->asked.ManualProtect;
         if (modes & PROTECT_FORCE_RTS) // a private command forces RTS: the protection of both bands stays as it is
-            return;
+            return STATUS_OK;
         add_protection_modes(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
 
-    int &refused = pAd->HwCtrl.ProtectRefused; // if not 0, the check that runs once a second sends the protection again
-    refused = update(pAd, &cfg[0]);
+    int status = send_with_one_retry([&] { return update(pAd, &cfg[0]); });
     if (both_bands)
-        refused |= update(pAd, &cfg[1]);
-}
-
-int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *pAd)
-{
-    // ProtectRefused stays STATUS_OK if a private command forces RTS, because nothing is sent then
-    pAd->HwCtrl.ProtectRefused = STATUS_OK;
-    const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
-    return status == HWCTRL_STATUS_OK && HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused
-                                                                                       : int(HWCTRL_STATUS_FAIL);
+        status |= send_with_one_retry([&] { return update(pAd, &cfg[1]); });
+    return status;
 }
