@@ -200,19 +200,6 @@ static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         reset_protection(pAd, req.pWdev);
 }
 
-// Marks a rate that the firmware refused, so that the rate is sent again. For a station, this happens when the beacon
-// of its BSS is renewed, which this function requests. For a root access point, it happens when its next beacon
-// arrives.
-static void schedule_rate_resend(VSMP_ADAPTER *pAd, u8 wcid)
-{
-    if (wcid >= MAX_LEN_OF_MAC_TABLE)
-        return;
-    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-    entry.RateRefused = TRUE;
-    if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev)
-        entry.wdev->bcn_buf.ResendPending = TRUE;
-}
-
 static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
 {
     if (request->DataLen < sizeof(WIFISYS_REQ))
@@ -220,11 +207,10 @@ static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
     const auto &req = *static_cast<const WIFISYS_REQ *>(request->pData);
     u32 features = req.StaRec.EnableFeature;
     if ((features & STA_REC_RA_UPDATE) && req.pPeerInfo) {
-        const int status = AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx,
-                                                   static_cast<const RA_PARAM *>(req.pPeerInfo), STA_REC_RA_UPDATE);
+        const auto *rate = static_cast<const RA_PARAM *>(req.pPeerInfo);
+        const int status = send_with_one_retry(
+            [&] { return AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx, rate, STA_REC_RA_UPDATE); });
         os_free_mem(req.pPeerInfo);
-        if (status != STATUS_OK && !request->NeedWait)
-            schedule_rate_resend(pAd, req.StaRec.WlanIdx);
         HwCtrlRespond(pAd, request, &status, sizeof status);
         return status;
     }
