@@ -138,8 +138,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
                   .EnableFeature = STA_IDENTITY | rate_and_amsdu_features(pAd->chipCap),
                   .IsNewSta = TRUE};
     WifiSysAddStaRec(pAd, group_tr_entry(pAd, wdev), req.StaRec);
-    // the periodic check of beacons restarts a BSS that the firmware refused
-    ignore_failure(HW_WIFISYS_LINKUP(pAd, &req));
+    ignore_failure(HW_WIFISYS_LINKUP(pAd, &req)); // check_wdev_accepted_by_fw() reports the failure
     APKeyTableInit(pAd, wdev);
     wdev->bss_ready = TRUE;
 }

@@ -113,15 +113,12 @@ static void send_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 f
 }
 
 // Sends a BSS record, or removes it. If the firmware refuses the record of a client link, the link disconnects and
-// joins again. Otherwise the link would appear as connected without a BSS in the chip. BSSs of the access point are
-// restarted by the periodic check of their beacons. A failed removal is sent again: the firmware would otherwise refuse
-// the next BSS with the same MAC address.
+// joins again. Otherwise the link would appear as connected without a BSS in the chip.
 static void send_bss_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
-    const auto send = [&] { return AsicBssInfoUpdate(pAd, req.BssInfo); };
+    const int status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, req.BssInfo); });
     const bool is_link = req.pWdev->wdev_type == WDEV_TYPE_APCLI;
     const bool removes = req.BssInfo.State < BSS_INFO_STATE_ACTIVE;
-    const int status = is_link || removes ? send_with_one_retry(send) : send();
     if (status != STATUS_OK && is_link && !removes) // if the disconnect request fails, nothing else can disconnect it
         ignore_failure(request_link_or_client_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE));
 }
@@ -130,8 +127,9 @@ static void send_wifisys_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const WIFISYS_DEV_INFO &dev = req.DevInfo;
     if (dev.EnableFeature) {
-        const int status =
-            AsicDevInfoUpdate(pAd, dev.OwnMacIdx, dev.OwnMacAddr, dev.BandIdx, dev.Active, dev.EnableFeature);
+        const int status = send_with_one_retry([&] {
+            return AsicDevInfoUpdate(pAd, dev.OwnMacIdx, dev.OwnMacAddr, dev.BandIdx, dev.Active, dev.EnableFeature);
+        });
         req.pWdev->DevInfo.Acked = dev.Active && status == STATUS_OK;
     }
     if (req.BssInfo.BssInfoFeature)

@@ -30,7 +30,6 @@ void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *);
 bool must_avoid_40mhz_for_station(const VSMP_ADAPTER *);
 int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
 
-// Logs an error if the band sends no beacons. Restarts the band if the firmware does not serve one of its BSSs for four
-// seconds. Called every 100 ms.
+// Logs an error if the band sends no beacons. Called every 100 ms.
 void BcnCheck(VSMP_ADAPTER *, u8 band);
 void dump_bcn_debug_info(VSMP_ADAPTER *, u32 band);
