@@ -71,7 +71,7 @@ static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
-            // retry_refused_beacon_updates() sends a refused record again
+            // after a refusal, the link keeps its old record until the next update
             ignore_failure(send_bss_record_if_changed(pAd, &link.wdev));
 }
 
@@ -147,12 +147,12 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
-    const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
-    // a refused stop is sent a second time at once, because the BSS may be closing
-    const int status = req.Enable ? send() : send_with_one_retry(send);
-    if (status != STATUS_OK)
-        wdev->bcn_buf.ResendPending = TRUE;
-    wdev->bcn_buf.BeaconStopRefused = status != STATUS_OK && !req.Enable;
+    // after two refusals, the firmware continues with the old beacon and the old record
+    ignore_failure(send_with_one_retry([&] { return QlCmdBcnOffloadSet(pAd, offload); }));
+    // Every change of the channel or its width ends in a new beacon. The request for a new BSS record was queued before
+    // the request for the beacon, so the firmware has already confirmed the record.
+    if (req.Enable && !req.IsTim)
+        ignore_failure(send_bss_record_if_changed(pAd, wdev));
 }
 
 // --- protection ------------------------------------------------------------------------------------------------------

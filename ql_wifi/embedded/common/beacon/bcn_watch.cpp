@@ -54,9 +54,6 @@ static void handle_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32
 // --- periodic check -------------------------------------------------------------------------------------------------
 void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
 {
-    constexpr u32 second = 10;
-    if (pAd->Mlme.PeriodicRound % second == 0)
-        retry_refused_beacon_updates(pAd, band);
     if (!is_beacon_check_due(pAd, band))
         return;
     const WDEV *wdev = find_beaconing_interface(pAd, band);
