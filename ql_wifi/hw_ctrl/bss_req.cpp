@@ -71,7 +71,7 @@ static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
-            // retry_refused_beacon_updates() sends a refused record again
+            // after a refusal, the link keeps its old record until the next update
             ignore_failure(send_bss_record_if_changed(pAd, &link.wdev));
 }
 
@@ -147,12 +147,12 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
-    const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
-    // a refused stop is sent a second time at once, because the BSS may be closing
-    const int status = req.Enable ? send() : send_with_one_retry(send);
-    if (status != STATUS_OK)
-        wdev->bcn_buf.ResendPending = TRUE;
-    wdev->bcn_buf.BeaconStopRefused = status != STATUS_OK && !req.Enable;
+    // after two refusals, the firmware continues with the old beacon and the old record
+    ignore_failure(send_with_one_retry([&] { return QlCmdBcnOffloadSet(pAd, offload); }));
+    // Every change of the channel or its width ends in a new beacon. The request for a new BSS record was queued before
+    // the request for the beacon, so the firmware has already confirmed the record.
+    if (req.Enable && !req.IsTim)
+        ignore_failure(send_bss_record_if_changed(pAd, wdev));
 }
 
 // --- protection ------------------------------------------------------------------------------------------------------
@@ -178,7 +178,7 @@ static void add_protection_modes(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
         LOG(LOG_HW, LOG_ERROR, "[ERROR] NOT Defined HT Protection!");
 }
 
-void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
+int HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
 {
     constexpr AsicOp update{"HwCtrlUpdateProtect", &ARCH_OPS::archUpdateProtect};
     const bool both_bands = pAd->CommonCfg.dbdc_mode;
@@ -188,21 +188,12 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
             continue;
         const u32 modes = wdev->asked.ProtectModes | wdev->asked.ManualProtect;
         if (modes & PROTECT_FORCE_RTS) // a private command forces RTS: the protection of both bands stays as it is
-            return;
+            return STATUS_OK;
         add_protection_modes(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
 
-    int &refused = pAd->HwCtrl.ProtectRefused; // if not 0, the check that runs once a second sends the protection again
-    refused = update(pAd, &cfg[0]);
+    int status = send_with_one_retry([&] { return update(pAd, &cfg[0]); });
     if (both_bands)
-        refused |= update(pAd, &cfg[1]);
-}
-
-int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *pAd)
-{
-    // ProtectRefused stays STATUS_OK if a private command forces RTS, because nothing is sent then
-    pAd->HwCtrl.ProtectRefused = STATUS_OK;
-    const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
-    return status == HWCTRL_STATUS_OK && HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused
-                                                                                       : int(HWCTRL_STATUS_FAIL);
+        status |= send_with_one_retry([&] { return update(pAd, &cfg[1]); });
+    return status;
 }

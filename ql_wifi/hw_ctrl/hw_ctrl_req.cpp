@@ -101,6 +101,7 @@ HWCTRL_TABLE_ROW rts_requests[] = {
 };
 
 HWCTRL_FLAG_ROW hw_ctrl_flags[] = {
-    {HWCTRL_FLAG_UPDATE_PROTECT, HwCtrlUpdateProtect},
+    // after a refusal, the firmware keeps the old protection until the stations need another one
+    {HWCTRL_FLAG_UPDATE_PROTECT, [](VSMP_ADAPTER *pAd) { ignore_failure(HwCtrlUpdateProtect(pAd)); }},
     {HWCTRL_FLAG_END},
 };

@@ -36,11 +36,12 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 
 // The functions whose names end in _AND_WAIT return 0 if the firmware accepted the setting, or if no command was
-// necessary. HW_UPDATE_PROTECTION_AND_WAIT() waits up to 30 s, the others up to 2 s.
+// necessary. They wait up to 2 s.
 [[nodiscard]] int HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *, u32 wcid, u8 on);
-// sends the protection that the interfaces of each band need now; sends nothing while a private command forces RTS
-[[nodiscard]] int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *);
+// Sends the protection that the interfaces of each band need now. Sends nothing while a private command forces RTS.
+// Returns 0 if the firmware accepted the protection, or if nothing was sent. Sleeps. Doesn't use the queue.
+[[nodiscard]] int HwCtrlUpdateProtect(VSMP_ADAPTER *);
 
 // Changes how many packets the firmware's queues may hold. Type 1 sets the limits in PbcUpBound, and type 0 removes all
 // limits. A null WDEV stands for all interfaces, a null MAC_TABLE_ENTRY for all stations.

@@ -91,7 +91,6 @@ struct BCN_OFFLOAD_REQ {
 };
 void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *, const BEACON_UPDATE_REQ &);
 void HwCtrlSetBcnOffload(VSMP_ADAPTER *, const BCN_OFFLOAD_REQ &);
-void HwCtrlUpdateProtect(VSMP_ADAPTER *);
 
 // --- tx_burst_req.cpp ------------------------------------------------------------------------------------------------
 struct TX_BURST_REQ {

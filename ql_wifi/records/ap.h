@@ -129,13 +129,9 @@ struct AP_CFG {
     u8 ApCliUapsdSet;
 };
 
-struct BCN_WATCH { // beacon watch of one band: checks that beacons are sent, and that the firmware serves the BSSs
+struct BCN_WATCH { // beacon watch of one band: checks that beacons are sent
     u32 MissCount; // number of checks in a row that found no sent beacon
     u32 SentCount;
-    u8 UnservedSeconds; // seconds in a row in which the firmware did not serve one of the band's BSSs
-    // number of requested band restarts because the firmware did not serve a BSS, 3 at most. Becomes 0 as soon as the
-    // firmware serves all BSSs of the band
-    u8 Restarts;
 };
 
 struct AccessPoint {

@@ -136,7 +136,6 @@ struct HWCTRL_BLOCK {
     HWCTRL_REQ *ReserveHead;      // requests that were allocated at start, for times when memory is short
     u8 FlagPending;
     u32 FlagBits;
-    int ProtectRefused; // not 0: the firmware did not accept the last protection update (HWCTRL_FLAG_UPDATE_PROTECT)
     u32 TotalCnt;
     VSMP_OS_TASK SerTask;
     u32 SerTaskState;

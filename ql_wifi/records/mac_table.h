@@ -180,9 +180,6 @@ struct MAC_TABLE_ENTRY {
     u8 MaxRxWidth;
     u8 fgAutoTxRateSwitch, SupRateNum;
     RA_PARAM FixedRate; // Type 0: the rate is not fixed
-    // 1: the firmware has refused the peer's channel width or fixed rate. The driver sends both again: for a station
-    // when our beacon is next updated, for a root access point when its next beacon arrives.
-    u8 RateRefused;
     RA_ENTRY_INFO RaEntry;
     RA_INTERNAL_INFO RaInternal;
     u32 TxRateAlg;

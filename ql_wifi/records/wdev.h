@@ -67,10 +67,6 @@ struct BCN_BUF {
     u16 CsaIELocationInBeacon;
     u8 CsaCount;        // channel switch count in the beacon's CSA element; 0: the beacon has no CSA element
     u8 BcnUpdateMethod; // BCN_UPDATE_*
-    // 1: an update of the beacon or of the BSS record has failed or was postponed. The driver tries again once a
-    // second, but not while a channel switch is announced.
-    u8 ResendPending;
-    u8 BeaconStopRefused; // 1: the firmware has not confirmed the command to stop the beacon, and may still send it
     // Passes the composed beacon to the chip, or stops the beacon if bBcnSntReq is FALSE. bcn_buf_init() sets the
     // pointer.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);

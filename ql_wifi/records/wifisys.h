@@ -78,8 +78,6 @@ struct WIFISYS_DEV_INFO {
 };
 
 struct BSS_RADIO { // channel of a BSS, as last sent to the firmware
-    // 0: unknown, because the firmware refused the last update or did not answer. The next update then sends the
-    // channel again
     u8 Channel;
     u8 Centre;
     u8 Width; // BW_*

@@ -330,8 +330,8 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
             is_about_to_switch_channel(pAd, &mbss.wdev))
             continue;
         clear_dfs_stop_wifi_if_5g(pAd, mbss.wdev);
-        // WifiSysOpen() fails if the BSS is open already. If the firmware refuses the BSS, the beacon watch restarts
-        // the band.
+        // WifiSysOpen() fails if the BSS is open already. are_bsses_accepted_by_fw() reports a BSS that the firmware
+        // refuses.
         ignore_failure(WifiSysOpen(pAd, &mbss.wdev));
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);

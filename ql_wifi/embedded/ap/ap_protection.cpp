@@ -165,8 +165,7 @@ void APUpdateOperationMode(VSMP_ADAPTER *pAd, WDEV *wdev)
         need.asked |= PROTECT_ERP;
     if (is_early_revision(pAd) && pAd->CommonCfg.dbdc_mode && need.mode == HT_MODE_PURE)
         need.asked |= PROTECT_HT20;
-    const bool is_told = need.asked == wdev->asked.ProtectModes && pAd->HwCtrl.ProtectRefused == STATUS_OK;
-    if (pAd->chipCap.hif_type != HIF_QL || is_told)
+    if (pAd->chipCap.hif_type != HIF_QL || need.asked == wdev->asked.ProtectModes)
         return;
     wdev->asked.ProtectModes = need.asked;
     AsicUpdateProtect(pAd);

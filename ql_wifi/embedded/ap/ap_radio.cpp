@@ -139,16 +139,16 @@ void update_5g_bandwidths(VSMP_ADAPTER *pAd)
     adjust_bandwidths_to_channel(pAd, RF_CAP_5G, HcGetChannelByRf(pAd, RF_CAP_5G));
 }
 
-// Sends the firmware the new channel width of interfaces that are already active. This is not needed while a channel
-// switch is announced, since the switch ends with a restart of the band.
-static void send_new_bandwidths_to_fw(VSMP_ADAPTER *pAd, u8 rf)
+// Renews the beacons and BSS records of interfaces that are already active, because the radio may have another width or
+// centre channel now. This is not needed while a channel switch is announced, since the switch ends with a restart of
+// the band.
+static void renew_beacons_and_bss_records(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf) || wdev->csa_count || !HcIsBandTuned(pAd, wdev))
             continue;
-        const BSS_INFO_ARGUMENT &told = wdev->bss_info_argument;
-        if (told.State >= BSS_INFO_STATE_ACTIVE && told.Radio.Width != wlan_operate_get_bw(wdev))
-            wdev->bcn_buf.ResendPending |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
+        if (wdev->bss_info_argument.State >= BSS_INFO_STATE_ACTIVE)
+            ignore_failure(HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE)); // fails if the card is closing
     }
 }
 
@@ -176,7 +176,7 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
     LOG(LOG_SEC, LOG_TRACE, "pAd->hw_cfg.cent_ch=%d,BW=%d\n", centre, bw);
     AsicSwitchChannel(pAd, centre, FALSE);
     AsicLockChannel(pAd, centre);
-    send_new_bandwidths_to_fw(pAd, rf);
+    renew_beacons_and_bss_records(pAd, rf);
     LOG(LOG_SEC, LOG_OFF, "%s(): AP Set CentralFreq at %d(Prim=%d, HT-CentCh=%d, VHT-CentCh=%d, BBP_BW=%d)\n", __func__,
         centre, channel, cfg.CentralChannel, cfg.vht_cent_ch, bw);
     return TRUE;

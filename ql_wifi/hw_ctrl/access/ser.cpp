@@ -4,10 +4,13 @@
 #include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_dmac.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -18,6 +21,7 @@
 
 static constexpr u32 REG_SER_ANSWER = 0x41F8, REG_SER_STORED = 0x4224;
 static constexpr u32 ANSWER_STOPPED = 1, ANSWER_REINIT_DONE = 2, ANSWER_RECOVER_SEEN = 8;
+static constexpr u32 REQUEST_WAIT_MS = 3000; // requests wait for the end of a recovery, at most 3 s from its start on
 
 // --- time log ----------------------------------------------------------------------------------------------------
 static u32 read_tsf_us(VSMP_ADAPTER *pAd)
@@ -110,12 +114,27 @@ static void ack_mac_recovery(VSMP_ADAPTER *pAd)
     reg_write(pAd, REG_SER_ANSWER, ANSWER_RECOVER_SEEN);
 }
 
+// Stops the beacons of closed BSSs and restarts both bands, if the recovery took longer than REQUEST_WAIT_MS. The
+// firmware has then refused the requests of BSSs that were closed or restarted meanwhile.
+static void restart_bands_after_long_recovery(VSMP_ADAPTER *pAd)
+{
+    if (VSMP_GetCurrentSystemTick(nullptr) - pAd->HwCtrl.SerStart < VSMPMsecsToJiffies(REQUEST_WAIT_MS))
+        return;
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->bcn_buf.BeaconPkt && !HcIsRadioAcq(wdev))
+            // fails if the card is closing
+            ignore_failure(HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0));
+    for (const u8 rf : {RF_CAP_5G, RF_CAP_2G})
+        VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+}
+
 static void finish_error_recovery(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     ctl.SerTime[6] = read_tsf_us(pAd);
     pAd->SerCurStat = SER_STAT_IDLE;
     complete(ctl.SerDone);
+    restart_bands_after_long_recovery(pAd);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     ctl.SerTime[7] = read_tsf_us(pAd);
     SerTimeLogDump(pAd);
@@ -227,11 +246,10 @@ static bool does_recovery_block_commands(const VSMP_ADAPTER *pAd)
 
 void wait_for_recovery_end(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 longest_ms = 3000;
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     if (!does_recovery_block_commands(pAd) || is_current(ctl.SerTask))
         return;
-    const u32 limit = VSMPMsecsToJiffies(longest_ms);
+    const u32 limit = VSMPMsecsToJiffies(REQUEST_WAIT_MS);
     do {
         const u32 spent = VSMP_GetCurrentSystemTick(nullptr) - ctl.SerStart;
         if (spent >= limit || !wait_for_completion_timeout(ctl.SerDone, limit - spent))

@@ -80,7 +80,9 @@ int check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     const bool known = (!dev.Active || dev.Acked) && bss.State != BSS_INFO_STATE_ACTIVE;
     const bool tuned = !dev.Active || HcIsBandTuned(pAd, wdev);
-    if (settled && known && tuned && fw_open_succeeded(pAd))
+    // false if there was no memory for the beacon
+    const bool has_beacon = bss.State == BSS_INFO_STATE_NONE || !wdev->allow_beacon || wdev->bcn_buf.BeaconPkt;
+    if (settled && known && tuned && has_beacon && fw_open_succeeded(pAd))
         return STATUS_OK;
     LOG(LOG_OS, LOG_ERROR,
         "WifiSysConfirm(): the firmware did not take wdev idx = %d, address %d, BSS state %d, channel %d",
@@ -138,8 +140,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
                   .EnableFeature = STA_IDENTITY | rate_and_amsdu_features(pAd->chipCap),
                   .IsNewSta = TRUE};
     WifiSysAddStaRec(pAd, group_tr_entry(pAd, wdev), req.StaRec);
-    // the periodic check of beacons restarts a BSS that the firmware refused
-    ignore_failure(HW_WIFISYS_LINKUP(pAd, &req));
+    ignore_failure(HW_WIFISYS_LINKUP(pAd, &req)); // check_wdev_accepted_by_fw() reports the failure
     APKeyTableInit(pAd, wdev);
     wdev->bss_ready = TRUE;
 }

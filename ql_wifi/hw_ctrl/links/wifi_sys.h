@@ -16,7 +16,7 @@ void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // clears the records of 
 [[nodiscard]] int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // not 0: the request failed, or the interface is already up
 [[nodiscard]] int WifiSysClose(VSMP_ADAPTER *, WDEV *); // not 0: the request failed, or the interface is not up
 // Waits up to 30 s until all queued requests have ended. Returns 0 if the firmware has accepted the interface's
-// address, BSS and channel.
+// address, BSS and channel, and a BSS that may send beacons has memory for them.
 [[nodiscard]] int check_wdev_accepted_by_fw(VSMP_ADAPTER *, const WDEV *);
 
 // --- a BSS of the access point and its stations ------------------------------------------------------------------

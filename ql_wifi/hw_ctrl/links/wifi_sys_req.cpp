@@ -113,15 +113,12 @@ static void send_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 f
 }
 
 // Sends a BSS record, or removes it. If the firmware refuses the record of a client link, the link disconnects and
-// joins again. Otherwise the link would appear as connected without a BSS in the chip. BSSs of the access point are
-// restarted by the periodic check of their beacons. A failed removal is sent again: the firmware would otherwise refuse
-// the next BSS with the same MAC address.
+// joins again. Otherwise the link would appear as connected without a BSS in the chip.
 static void send_bss_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
-    const auto send = [&] { return AsicBssInfoUpdate(pAd, req.BssInfo); };
+    const int status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, req.BssInfo); });
     const bool is_link = req.pWdev->wdev_type == WDEV_TYPE_APCLI;
     const bool removes = req.BssInfo.State < BSS_INFO_STATE_ACTIVE;
-    const int status = is_link || removes ? send_with_one_retry(send) : send();
     if (status != STATUS_OK && is_link && !removes) // if the disconnect request fails, nothing else can disconnect it
         ignore_failure(request_link_or_client_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE));
 }
@@ -130,8 +127,9 @@ static void send_wifisys_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const WIFISYS_DEV_INFO &dev = req.DevInfo;
     if (dev.EnableFeature) {
-        const int status =
-            AsicDevInfoUpdate(pAd, dev.OwnMacIdx, dev.OwnMacAddr, dev.BandIdx, dev.Active, dev.EnableFeature);
+        const int status = send_with_one_retry([&] {
+            return AsicDevInfoUpdate(pAd, dev.OwnMacIdx, dev.OwnMacAddr, dev.BandIdx, dev.Active, dev.EnableFeature);
+        });
         req.pWdev->DevInfo.Acked = dev.Active && status == STATUS_OK;
     }
     if (req.BssInfo.BssInfoFeature)
@@ -200,19 +198,6 @@ static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         reset_protection(pAd, req.pWdev);
 }
 
-// Marks a rate that the firmware refused, so that the rate is sent again. For a station, this happens when the beacon
-// of its BSS is renewed, which this function requests. For a root access point, it happens when its next beacon
-// arrives.
-static void schedule_rate_resend(VSMP_ADAPTER *pAd, u8 wcid)
-{
-    if (wcid >= MAX_LEN_OF_MAC_TABLE)
-        return;
-    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-    entry.RateRefused = TRUE;
-    if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev)
-        entry.wdev->bcn_buf.ResendPending = TRUE;
-}
-
 static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
 {
     if (request->DataLen < sizeof(WIFISYS_REQ))
@@ -220,11 +205,10 @@ static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
     const auto &req = *static_cast<const WIFISYS_REQ *>(request->pData);
     u32 features = req.StaRec.EnableFeature;
     if ((features & STA_REC_RA_UPDATE) && req.pPeerInfo) {
-        const int status = AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx,
-                                                   static_cast<const RA_PARAM *>(req.pPeerInfo), STA_REC_RA_UPDATE);
+        const auto *rate = static_cast<const RA_PARAM *>(req.pPeerInfo);
+        const int status = send_with_one_retry(
+            [&] { return AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx, rate, STA_REC_RA_UPDATE); });
         os_free_mem(req.pPeerInfo);
-        if (status != STATUS_OK && !request->NeedWait)
-            schedule_rate_resend(pAd, req.StaRec.WlanIdx);
         HwCtrlRespond(pAd, request, &status, sizeof status);
         return status;
     }

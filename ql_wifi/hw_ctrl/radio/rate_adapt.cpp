@@ -141,7 +141,7 @@ void for_each_rate_switching_station(VSMP_ADAPTER *pAd, RatePass pass)
 static void send_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
-    entry->RateRefused = RAParamUpdate(pAd, entry, &what, false) != STATUS_OK;
+    RAParamUpdate(pAd, entry, &what, false);
 }
 
 void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
@@ -157,7 +157,6 @@ void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     }
     pAd->LastTxRate = rate_bits(phy_cfg_to_rate_word(entry->RaEntry.CurrPhy));
     raWrapperEntryRestore(pAd, entry, &entry->RaEntry);
-    entry->RateRefused = FALSE;
     if (entry->FixedRate.Type)
         send_operating_mode(pAd, entry);
 }
@@ -179,7 +178,7 @@ void fix_rate(MAC_TABLE_ENTRY *entry)
 void update_peer_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     const u8 before = entry->HTPhyMode.BW, now = max_tx_width_to_peer(pAd, entry);
-    if (now == before && rx_nss_field_of_peer(pAd, entry) == entry->RaEntry.OpModeRxNss && !entry->RateRefused)
+    if (now == before && rx_nss_field_of_peer(pAd, entry) == entry->RaEntry.OpModeRxNss)
         return;
     LOG(LOG_RA, LOG_INFO, "follow_peer: wcid %d, width from %d to %d\n", entry->wcid, before, now);
     entry->HTPhyMode.BW = now & 3;

@@ -300,12 +300,7 @@ int HcUpdateRadio(VSMP_ADAPTER *pAd, u8 bw, u8 central_channel, u8 central_chann
     radio->Bw = bw;
     radio->CentralCh = central_channel;
     radio->Channel2 = central_channel2;
-    each_wdev_of_band(band, [central_channel](WDEV *wdev) {
-        // the firmware has a BSS record with the old centre channel
-        const bool is_told = wdev->bss_info_argument.State == BSS_INFO_STATE_ACTIVE_ACKED;
-        wdev->bcn_buf.ResendPending |= is_told && wdev->CentralChannel != central_channel;
-        wdev->CentralChannel = central_channel;
-    });
+    each_wdev_of_band(band, [central_channel](WDEV *wdev) { wdev->CentralChannel = central_channel; });
     return mode_fits_channel(radio->PhyMode, central_channel) ? 0 : -1;
 }
 

@@ -1,5 +1,5 @@
 // Runs private commands while the firmware refuses one of the requests that the command sends. The command must then
-// fail, unless the driver can do without this request or repeats it later.
+// fail, unless the driver can do without this request.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -46,9 +46,9 @@ class RefusalChecker {
         const std::set<u8> all = asked;
         const bool tunes = all.contains(EXT_CMD_ID_CHANNEL_SWITCH);
         for (const u8 ext : all) {
-            // the driver repeats a refused beacon update every second until the firmware accepts it
-            const bool is_repeated = ext == EXT_CMD_ID_BCN_OFFLOAD;
-            if (is_repeated || (tunes && kSentAtBandStart.contains(ext)) || kIgnoredRefusals.contains({keyword, ext}))
+            // the command does not wait until the firmware has the new beacon
+            const bool is_sent_later = ext == EXT_CMD_ID_BCN_OFFLOAD;
+            if (is_sent_later || (tunes && kSentAtBandStart.contains(ext)) || kIgnoredRefusals.contains({keyword, ext}))
                 continue;
             testbed.qchip.firmware->setReplyQuirk(ext, {.status = 1});
             const bool succeeds = runPrivateCommand(sets, text) == 0;

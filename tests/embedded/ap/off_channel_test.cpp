@@ -28,6 +28,7 @@ struct TwoBandLinkTestbed : Testbed { // a BSS and a client link on each band
         if (name == "b")
             sta.supplicant = std::make_unique<air::Passphrase>("open sesame");
         sta.join(name);
+        wait(1); // the access point opens the port when message 4 arrives
         sta.receivedMessages();
         stack(device).send(sta.address(), "down");
         wait(100);

@@ -220,27 +220,6 @@ TEST(SharedRadioSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
     testbed.reopenDevice("vn1");
     testbed.wait(1000);
     EXPECT_EQ(0, testbed.qchip.state.bands[0].bandwidth);
-    EXPECT_EQ(Texts{}, std::exchange(testbed.air.watcher.violations, {}));
-
-    // The firmware refuses the next four channel switches. The driver must then tune the radio again, which it once
-    // never did.
-    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
-    testbed.set("vn0", "SSID=one");
-    testbed.wait(15'000);
-    EXPECT_EQ(2, testbed.qchip.state.bands[0].bandwidth);
-    testbed.qchip.firmware->refusals.clear();
-    testbed.air.watcher.violations.clear(); // until the radio was tuned again, beacons announced a wrong width
-}
-
-// The chip handles two adjacent 80 MHz segments as one 160 MHz channel. The driver once took this for a wrong width,
-// and restarted the band again and again.
-TEST(SharedRadioSettings, StationStaysAssociatedOnAdjacent80MHzSegments)
-{
-    Testbed testbed("SSID=wide\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=58\n");
-    ASSERT_EQ(0, testbed.open("vn0"));
-    ASSERT_TRUE(testbed.station("phone").join("wide"));
-    testbed.wait(10'000);
-    EXPECT_TRUE(testbed.station("phone").joined());
 }
 
 TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)

@@ -126,13 +126,10 @@ TEST_F(TwoBands, RtsThresholdsAreRestoredAtNextBurstEventAfterFailedAllocation)
 
 TEST_F(TwoBands, RefusedChannelSwitchIsRetried)
 {
-    firmware.setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
-    testbed.set("vn0", "Channel=11");
-    testbed.wait(60'000);
+    firmware.setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1});
+    EXPECT_EQ(0, testbed.set("vn0", "Channel=11"));
     EXPECT_EQ(11, testbed.qchip.state.bands[0].control_channel);
     EXPECT_TRUE(testbed.station("phone").join("two"));
-    firmware.refusals.clear();
-    testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the wrong channel
 }
 
 TEST_F(TwoBands, DurationFieldOfResponsesCoversAckOfTheirBand)

@@ -17,23 +17,23 @@ const std::string kWpa = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open
                   kWep = "SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n";
 
 struct RefusedGroupKeyTestbed : Testbed {
-    // seen: number of group key commands so far. The firmware refuses those with the numbers "first" to "last".
-    u32 seen = 0, first, last;
+    u32 seen = 0; // number of group key commands so far
 
-    RefusedGroupKeyTestbed(const std::string &profile, u32 from, u32 to) : Testbed(profile), first(from), last(to)
+    // The firmware refuses the first "refusals" group key commands.
+    RefusedGroupKeyTestbed(const std::string &profile, u32 refusals) : Testbed(profile)
     {
-        qchip.firmware->watcher = [this](const chip::Command &command) {
+        qchip.firmware->watcher = [this, refusals](const chip::Command &command) {
             constexpr u8 groups_from = 100;
             if (!installs_key(command) || command.byte(0) < groups_from)
                 return;
-            if (++seen >= first && seen <= last)
+            if (++seen <= refusals)
                 qchip.firmware->setReplyQuirk(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
         };
         EXPECT_EQ(0, open("vn0"));
     }
     ~RefusedGroupKeyTestbed() { qchip.firmware->watcher = nullptr; }
 
-    Station &joinPhoneWithKey(bool wep = false)
+    Station &joinPhoneWithKey(bool wep)
     {
         Station &phone = station("phone");
         if (wep)
@@ -70,12 +70,16 @@ struct SlowGroupKeySupplicant final : air::Supplicant {
 
 } // namespace
 
+// The driver sends a refused key a second time. After a second refusal, the BSS sends no group frames.
 TEST(GroupKey, RefusedKeyIsRetriedWithoutUnencryptedGroupFrames)
 {
-    for (const bool wep : {false, true}) {
-        // The driver sends a refused command once more, and tries again a second later. So six refusals are three
-        // failed attempts.
-        RefusedGroupKeyTestbed testbed(wep ? kWep : kWpa, 1, 6);
+    const struct {
+        bool wep;
+        u32 refusals;
+        Texts received;
+    } cases[] = {{false, 1, {"to all"}}, {true, 1, {"to all"}}, {false, 2, {}}, {true, 2, {}}};
+    for (const auto &[wep, refusals, received] : cases) {
+        RefusedGroupKeyTestbed testbed(wep ? kWep : kWpa, refusals);
         Station &phone = testbed.joinPhoneWithKey(wep);
         u32 in_clear = 0;
         testbed.air.tap = [&](const air::Frame &frame) {
@@ -91,20 +95,9 @@ TEST(GroupKey, RefusedKeyIsRetriedWithoutUnencryptedGroupFrames)
         phone.receivedMessages();
         testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "to all");
         testbed.wait(500);
-        EXPECT_EQ(Texts{"to all"}, phone.receivedMessages()) << wep;
-        EXPECT_EQ(7u, testbed.seen) << "one that the chip has is not installed again";
+        EXPECT_EQ(received, phone.receivedMessages()) << wep;
+        EXPECT_EQ(2u, testbed.seen);
     }
-}
-
-TEST(GroupKey, NewStationReceivesGroupFramesAfterRefusedRekey)
-{
-    RefusedGroupKeyTestbed testbed(kWpa + "RekeyMethod=TIME\nRekeyInterval=60\n", 2, 3);
-    testbed.wait(66'000);
-    EXPECT_EQ(4u, testbed.seen);
-    Station &late = testbed.joinPhoneWithKey();
-    testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "to all");
-    testbed.wait(500);
-    EXPECT_EQ(Texts{"to all"}, late.receivedMessages());
 }
 
 // The firmware leaves one command of the handshake unanswered. This delays the pairwise key, and opens the station's

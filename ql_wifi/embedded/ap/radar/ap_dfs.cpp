@@ -335,7 +335,8 @@ static void DfsCacEndUpdate(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 
 void DfsEnableTx(VSMP_ADAPTER *pAd, u8 band)
 {
-    pAd->DfsParameter.TxStartRefused = QlCmdSetDfsTxStart(pAd, band) == STATUS_OK ? 0 : band + 1;
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    dfs.TxStartRefused = !dfs.RestartWanted && QlCmdSetDfsTxStart(pAd, band) == STATUS_OK ? 0 : band + 1;
 }
 
 // Sends the commands again that the firmware has refused. Called once a second until they succeed. After radar, the
@@ -394,6 +395,8 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
     APStartUpByRf(pAd, RF_CAP_5G);
     start_5g_radio_if_idle(pAd);
     pAd->DfsParameter.Class2DeauthDisable = FALSE;
+    if (!(pAd->TunedBands >> detector_of_5g(pAd) & 1)) // the firmware has refused the new channel
+        pAd->DfsParameter.RestartWanted = TRUE;        // the band restarts again in the next second
 }
 
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *pAd, const char *caller)

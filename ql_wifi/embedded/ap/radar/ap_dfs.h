@@ -70,7 +70,8 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);
 DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
 // Sends a command to a radar detector. control: RDD_CTRL_*. Returns 0 or the error of the command.
 [[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
-// Allows the band to send data again after radar. If the firmware refuses, the command is repeated each second.
+// Allows the band to send data again after radar. If the firmware refuses, or if the band has to restart first, the
+// command is sent later: the driver tries again each second.
 void DfsEnableTx(VSMP_ADAPTER *, u8 band);
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // calls DfsEnableTx() for the 5 GHz band
 u8 detector_of_5g(const VSMP_ADAPTER *); // returns the index of the radar detector for the 5 GHz band

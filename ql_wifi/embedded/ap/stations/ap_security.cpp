@@ -158,16 +158,12 @@ static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 
 static void finish_group_key_install(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST &key, bool taken)
 {
-    constexpr u32 tick_ms = 1000;
     SEC_CONFIG &sec = wdev->SecConfig;
     if (key.Number != sec.GroupKeysSent || key.KeyIdx != sec.GroupKeyId || !HcIsRadioAcq(wdev))
         return; // a newer key has been sent since, or the BSS is down
     sec.GtkInstalled = taken;
-    if (!taken) {
-        sec.GtkInstallDelay = 1;
-        VSMPModTimer(&sec.GroupRekeyTimer, tick_ms);
+    if (!taken)
         return;
-    }
     sec.HasGroupKey = TRUE;
     update_group_port(pAd, wdev, has_secured_station(pAd, wdev, nullptr));
 }

@@ -9,7 +9,6 @@
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
-#include "ql_wifi/embedded/common/interfaces/bss_record.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/rings/ring_monitor.h"
@@ -78,7 +77,6 @@ int LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
     LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, WDEV_WITH_BCN_ABILITY\n", __func__, wdev->OmacIdx);
     if (bcn_buf_init(pAd, wdev) != STATUS_OK) {
         LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, bcn_buf_init fail\n", __func__, wdev->OmacIdx);
-        wdev->bcn_buf.ResendPending = TRUE;
         return STATUS_FAIL;
     }
     wdev->bcn_buf.bBcnSntReq = TRUE;
@@ -215,15 +213,6 @@ static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
 }
 
-// Updates the firmware's records of the BSS and of its stations, because the new beacon may announce another channel
-// width. Every change of the width ends in a new beacon. From then on, stations receive no frames that are wider than
-// the beacon announces.
-static void update_stations_and_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
-{
-    update_station_operating_modes(pAd, wdev);
-    ignore_failure(send_bss_record_if_changed(pAd, wdev)); // a refused record is sent again later
-}
-
 void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
 {
     if (!wdev) {
@@ -262,29 +251,10 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     }
     LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
     buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
+    // Every change of the channel width ends in a new beacon. From then on, stations receive no frames that are wider
+    // than the beacon announces.
     if (required)
-        update_stations_and_bss_record(pAd, wdev);
-}
-
-// Repeats updates of beacons and BSS records that the firmware refused. Without them, a BSS would send no beacons, or
-// outdated ones. A BSS that announces a channel switch is left out, because a new beacon would restart its countdown.
-void retry_refused_beacon_updates(VSMP_ADAPTER *pAd, u8 band)
-{
-    for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || !wdev->bcn_buf.ResendPending || wdev->csa_count || HcGetBandByWdev(wdev) != band)
-            continue;
-        wdev->bcn_buf.ResendPending = FALSE;
-        // The BSS is down, but the firmware refused to stop its beacon. The command is repeated.
-        if (wdev->bcn_buf.BeaconStopRefused && !HcIsRadioAcq(wdev))
-            wdev->bcn_buf.ResendPending |=
-                HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0) != HWCTRL_STATUS_OK;
-        // The update is queued for another thread, because a timer can't wait for the firmware.
-        else if (wdev->bcn_buf.BeaconPkt || wdev->wdev_type == WDEV_TYPE_APCLI)
-            wdev->bcn_buf.ResendPending |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
-        // LeadTimeForBcn() had no memory for the beacon, and tries again.
-        else if (wdev->allow_beacon && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE)
-            LeadTimeForBcn(pAd, wdev);
-    }
+        update_station_operating_modes(pAd, wdev);
 }
 
 // --- beacon updates -------------------------------------------------------------------------------------------------
@@ -384,7 +354,7 @@ void UpdateBeaconHandler(VSMP_ADAPTER *pAd, WDEV *wdev, u32 reason)
         break;
     case BCN_REASON_IE_CHANGE:
         if (wdev && wdev->bcn_buf.BcnUpdateMethod == BCN_UPDATE_BY_FW)
-            wdev->bcn_buf.ResendPending |= HW_BECON_UPDATE(pAd, wdev, u8(reason)) != STATUS_OK;
+            ignore_failure(HW_BECON_UPDATE(pAd, wdev, u8(reason))); // fails if the card is closing
         break;
     case BCN_REASON_RENEW_ALL:
         for (WDEV *each : pAd->wdev_list)

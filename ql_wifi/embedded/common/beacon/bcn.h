@@ -19,8 +19,6 @@ enum : u32 { // reasons to rebuild a beacon
 };
 void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);
 void MakeBeacon(VSMP_ADAPTER *, WDEV *, u8 is_periodic);
-// Repeats updates of beacons and BSS records that the firmware refused. Called once a second.
-void retry_refused_beacon_updates(VSMP_ADAPTER *, u8 band);
 // Narrows a BSS to 20 MHz, or restores its configured HT width and secondary channel. The caller updates the beacon.
 void narrow_or_restore_ht_width(WDEV *, bool narrow);
 // Restores 40 MHz on 2.4 GHz, unless a neighbouring BSS or a station still does not tolerate 40 MHz, or a factory test
@@ -30,7 +28,6 @@ void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *);
 bool must_avoid_40mhz_for_station(const VSMP_ADAPTER *);
 int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
 
-// Logs an error if the band sends no beacons. Restarts the band if the firmware does not serve one of its BSSs for four
-// seconds. Called every 100 ms.
+// Logs an error if the band sends no beacons. Called every 100 ms.
 void BcnCheck(VSMP_ADAPTER *, u8 band);
 void dump_bcn_debug_info(VSMP_ADAPTER *, u32 band);

@@ -1,10 +1,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 
-#include "ql_wifi/embedded/common/channels/channel.h"
-#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
-#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/irq.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
@@ -54,75 +51,9 @@ static void handle_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32
         ignore_failure(QlCmdFwLog2Host(pAd, TO_N9, 0));
 }
 
-// --- BSSs that the firmware does not serve --------------------------------------------------------------------------
-// True: the firmware has confirmed the interface, no BSS record waits for a confirmation, and the radio has the channel
-// and the width that the beacons announce, or has not been tuned yet. If the firmware refuses any of this while an
-// interface is brought up, the interface stays down. A restart may have no caller that could handle the failure, so
-// restart_band_if_bss_stays_unconfirmed() restarts the band again.
-static bool is_bss_confirmed_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    // Two adjacent segments of 80 MHz (BW_8080) are tuned as one channel of 160 MHz.
-    const auto width = [](u8 bw) { return std::min<u8>(bw, BW_160); };
-    const bool tuned = !radio.ControlChannel || (radio.ControlChannel == channel_on_air(pAd, wdev->channel) &&
-                                                 width(radio.Bw) == width(HcGetBw(pAd, wdev)));
-    return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
-}
-
-// True: the BSS is up, but the firmware does not serve it.
-static bool is_ready_bss_unconfirmed_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_bss_confirmed_by_firmware(pAd, wdev);
-}
-
-static bool is_normal_operation_suspended(const VSMP_ADAPTER *pAd)
-{
-    return ScanRunning(pAd) || pAd->bBssCoexScanning || pAd->ChannelSetBusy || pAd->ApCfg.IsRestarting ||
-           ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
-}
-
-static const WDEV *find_bss_unconfirmed_by_firmware(VSMP_ADAPTER *pAd, u8 band)
-{
-    for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band &&
-            is_ready_bss_unconfirmed_by_firmware(pAd, wdev))
-            return wdev;
-    return nullptr;
-}
-
-// Restarts a band if the firmware does not serve one of its BSSs for 4 seconds, because a response of the firmware may
-// have been lost. After three restarts without success, the band is not restarted again until all its BSSs are served.
-static void restart_band_if_bss_stays_unconfirmed(VSMP_ADAPTER *pAd, u8 band)
-{
-    constexpr u8 unserved_s_max = 4, restarts_max = 3;
-    BCN_WATCH &watch = pAd->BcnWatch[band];
-    if (is_normal_operation_suspended(pAd)) {
-        watch.UnservedSeconds = 0;
-        return;
-    }
-    const WDEV *wdev = find_bss_unconfirmed_by_firmware(pAd, band);
-    if (!wdev) {
-        watch.UnservedSeconds = watch.Restarts = 0;
-        return;
-    }
-    if (watch.Restarts == restarts_max || ++watch.UnservedSeconds < unserved_s_max)
-        return;
-    watch.UnservedSeconds = 0;
-    LOG(LOG_ANY, LOG_ERROR, "%s: the firmware does not serve %s, its band starts again\n", "BcnCheck",
-        VsmpOsGetNetDevName(wdev->if_dev));
-    const u8 rf = is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G;
-    if (VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK)
-        watch.Restarts++;
-}
-
 // --- periodic check -------------------------------------------------------------------------------------------------
 void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
 {
-    constexpr u32 second = 10;
-    if (pAd->Mlme.PeriodicRound % second == 0) {
-        restart_band_if_bss_stays_unconfirmed(pAd, band);
-        retry_refused_beacon_updates(pAd, band);
-    }
     if (!is_beacon_check_due(pAd, band))
         return;
     const WDEV *wdev = find_beaconing_interface(pAd, band);

@@ -6,6 +6,7 @@
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -113,21 +114,12 @@ int send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
     info.BcTransmit = broadcast;
     info.McTransmit = multicast;
     info.BssInfoFeature = (same_rates ? 0u : BSS_INFO_BROADCAST_INFO) | (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
-    if (kept.State < BSS_INFO_STATE_ACTIVE || !info.BssInfoFeature)
+    // Before the firmware has confirmed the whole record, its response to an update would be taken for the
+    // confirmation.
+    if (kept.State != BSS_INFO_STATE_ACTIVE_ACKED || !info.BssInfoFeature)
         return STATUS_OK;
-    // The firmware has not confirmed the whole record yet, and its response to this update would be taken for the
-    // confirmation. The update is sent later.
-    if (kept.State == BSS_INFO_STATE_ACTIVE) {
-        wdev->bcn_buf.ResendPending = TRUE;
-        return STATUS_OK;
-    }
-    const int status = AsicBssInfoUpdate(pAd, info);
-    // The firmware refused the update, or its answer was lost. Channel 0 makes a later call send the channel again.
-    if (status != STATUS_OK) {
-        kept.Radio.Channel = 0;
-        wdev->bcn_buf.ResendPending = TRUE;
+    if (const int status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, info); }))
         return status;
-    }
     kept.BcTransmit = broadcast;
     kept.McTransmit = multicast;
     kept.Radio = radio;

@@ -10,6 +10,6 @@ void ReleaseBssIdx(VSMP_ADAPTER *, u32 idx);
 // Returns the rate that the administrator has set for group frames on the interface's band. On 5 GHz, OFDM replaces
 // CCK.
 TX_RATE_WORD configured_group_rate(const VSMP_ADAPTER *, const WDEV *);
-// Sends the BSS record to the firmware again if group rates, channel or width have changed. Not 0: the firmware refused
-// the record, and the driver tries again in the next second.
+// Sends the BSS record to the firmware again if group rates, channel or width have changed. Called after each new
+// beacon. Does nothing before the firmware has confirmed the record. Not 0: the firmware refused the new record.
 [[nodiscard]] int send_bss_record_if_changed(VSMP_ADAPTER *, WDEV *);

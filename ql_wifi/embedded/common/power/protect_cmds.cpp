@@ -71,7 +71,7 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
     const u32 before = std::exchange(wdev->asked.ManualProtect, asked);
     LOG(LOG_CFG, LOG_OFF, " <<< manual trigger >>>\n HWFLAG_ID_UPDATE_PROTECT\n");
     LOG(LOG_CFG, LOG_OFF, "   -- wdev_%d->protection: 0x%08x\n", slot, asked);
-    if (HW_UPDATE_PROTECTION_AND_WAIT(pAd) == STATUS_OK)
+    if (HwCtrlUpdateProtect(pAd) == STATUS_OK)
         return TRUE;
     wdev->asked.ManualProtect = before;
     return FALSE;

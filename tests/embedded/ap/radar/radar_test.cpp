@@ -460,6 +460,23 @@ TEST(Radar, BandRecoversFromLostReportsAndRefusedCommands)
     EXPECT_EQ("", testbed.wrong);
 }
 
+// The firmware refuses the first channel switches after radar. The band must leave the closed channel nevertheless.
+TEST(Radar, BandLeavesClosedChannelAfterRefusedChannelSwitches)
+{
+    constexpr u8 channel_switch = 0x08;
+    RadarTestbed testbed(k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(70);
+    const u8 closed = testbed.channel();
+    testbed.qchip.firmware->setReplyQuirk(channel_switch, {.times = 4, .status = 1});
+    testbed.radar();
+    testbed.waitSeconds(80);
+    EXPECT_NE(closed, testbed.channel());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
+    EXPECT_EQ("", testbed.wrong);
+    testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the new channel
+}
+
 // --- non-occupancy, channel selection and CAC time ------------------------------------------------------------------
 namespace {
 

@@ -538,7 +538,7 @@ TEST(ChannelWidths, BeaconsMatchTheRadioAfterARefusedWidth)
     ASSERT_EQ(0, testbed.open("vn0"));
     ASSERT_EQ(0, testbed.open("vn1"));
     testbed.wait(70'000);
-    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_DEVINFO_UPDATE, {.times = 3, .status = 1});
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_DEVINFO_UPDATE, {.times = 6, .status = 1});
     EXPECT_NE(0, testbed.set("vn0", "VhtBw=3"));
     testbed.wait(90'000); // the testbed compares the beacons with the radio
     testbed.qchip.firmware->refusals.clear();
