@@ -216,7 +216,7 @@ TEST(InterfaceUp, FirstInterfaceStartsTheChipAndLastStopsIt)
     for (const char *device : {"vn1", "vn0"})
         EXPECT_EQ(0, board.open(device));
     board.close("vn0");
-    board.chip().firmware->setReplyQuirk(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 1, .status = 1});
+    board.chip().firmware->setReplyQuirk(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 2, .status = 1});
     EXPECT_EQ(-1, board.open("vn0")) << "it would be dead";
     EXPECT_EQ(0, board.open("vn0"));
     for (const char *device : {"vn1", "vn0"})

@@ -75,6 +75,7 @@ TEST_F(FwOpen, OpenSucceedsIfARetriedCommandSucceeds)
 {
     EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .mute = true}));
     EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1}));
+    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 1, .status = 1}));
     EXPECT_FALSE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1}));
 }
 
