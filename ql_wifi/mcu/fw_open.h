@@ -15,7 +15,8 @@ class FwOpenWatch {
     FW_OPEN &open;
 };
 
-// False: the open must fail for one of these reasons. Always true while no network interface is being opened.
+// False: the open must fail, because the firmware has stopped answering, or there was no memory for a timer or for the
+// legal power limits. Always true while no network interface is being opened.
 bool fw_open_succeeded(const VSMP_ADAPTER *);
 
 // Checks whether the firmware still answers. Called when a command has received no answer. Does nothing while no

@@ -1,5 +1,5 @@
 // Data structures of the firmware command channel: a command message with its attributes, the lists of messages, and
-// the state of the network interface opens. mcu/fw_channel.cpp sends the messages.
+// the checks while a network interface is being opened. mcu/fw_channel.cpp sends the messages.
 #pragma once
 
 #include "ql_wifi/records/lists.h"

@@ -39,6 +39,19 @@ TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
     EXPECT_TRUE(sta.finished);
 }
 
+// While a station is in its WPS exchange, no other station can begin one. M5 is lost once, so that the exchange lasts
+// long enough.
+TEST(WpsPeerSelection, SecondStationDoesNotInterruptExchange)
+{
+    WpsTestbed testbed;
+    testbed.startWpsPin();
+    testbed.loseFrameOnce(parseHex("10 22 00 01 09"));
+    const WpsPeer &sta = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
+    EXPECT_FALSE(sta.finished);
+    EXPECT_TRUE(testbed.runWpsEnrollee("tv", "22222220", 99, 10'000).receivedMessages.empty());
+    EXPECT_TRUE(sta.finished);
+}
+
 // An external registrar announces that it waits for one particular station, but this station never comes. Another
 // station can begin at once.
 TEST(WpsPeerSelection, AbsentAuthorizedStationDoesNotBlockOthers)
