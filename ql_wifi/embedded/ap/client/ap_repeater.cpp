@@ -561,11 +561,6 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
 }
 
 // --- maintenance, every 2 s ----------------------------------------------------------------------------------------
-static bool is_repeater_client_port_open(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
-{
-    return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.tr_entry[client.RootWcid].PortSecured == PORT_SECURED;
-}
-
 void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
 {
     constexpr s32 connect_ticks = 5 * OS_HZ;
@@ -578,8 +573,7 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
         const auto disconnect = [&](u32 why) {
             ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, why));
         };
-        const bool is_late =
-            !is_repeater_client_port_open(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
+        const bool is_late = !is_authorized(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
         // Disconnects a client whose link carries no group frames. Otherwise, the link that carries them would send the
         // broadcasts of the client's host with that link's own address.
         if (another_link_forwards_group_frames(client.wdev))

@@ -440,13 +440,14 @@ void end_probe_window(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 }
 
 // True: the user has replaced the authentication mode or cipher that the link and its chosen access point have in
-// common. The link could otherwise join an open access point after the user has configured a key.
+// common. The link could otherwise join an open access point after the user has configured a key. A link without a
+// configured cipher may have chosen a WEP network (suites_without_rsn), so CIPHER_NONE is no change.
 bool has_security_changed_since_choice(const APCLI_ENTRY &link)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
-    const SEC_CONFIG &own = link.wdev.SecConfig;
+    const u32 mode = auth_mode_for_next_start(link.wdev.SecConfig), cipher = cipher_for_next_start(link.wdev.SecConfig);
     return !aux.ForWps && aux.AKMMap &&
-           (!(aux.AKMMap & auth_mode_for_next_start(own)) || !(aux.PairwiseCipher & cipher_for_next_start(own)));
+           (!(aux.AKMMap & mode) || (cipher != CIPHER_NONE && !(aux.PairwiseCipher & cipher)));
 }
 
 void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

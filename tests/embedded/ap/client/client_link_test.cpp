@@ -46,18 +46,20 @@ TEST(ClientLink, LinkConnectsInEachSecurityModeOnBothBands)
         }
 }
 
+// The link has a WEP key. It then joins a WEP network even if no cipher is configured.
 TEST(ClientLink, WepAutoJoinsOpenAndSharedKeyNetworks)
 {
-    for (const bool shared : {false, true}) {
-        SCOPED_TRACE(shared);
-        RootApTestbed testbed({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}, .wep_shared = shared}, 6,
-                              "ApCliEnable=0\n");
-        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
-        for (const char *command : {"ApCliAuthMode=WEPAUTO", "ApCliEncrypType=WEP", "ApCliEnable=1"})
-            EXPECT_EQ(0, testbed.set("apcli0", command));
-        ASSERT_TRUE(testbed.waitUntilLinkUp()) << testbed.link.CtrlState;
-        testbed.expectTrafficBothWays();
-    }
+    for (const char *cipher : {"ApCliEncrypType=WEP", "ApCliEncrypType=NONE"})
+        for (const bool shared : {false, true}) {
+            SCOPED_TRACE(cipher + std::to_string(shared));
+            RootApTestbed testbed({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}, .wep_shared = shared}, 6,
+                                  "ApCliEnable=0\n");
+            ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+            for (const char *command : {"ApCliAuthMode=WEPAUTO", cipher, "ApCliEnable=1"})
+                EXPECT_EQ(0, testbed.set("apcli0", command));
+            ASSERT_TRUE(testbed.waitUntilLinkUp()) << testbed.link.CtrlState;
+            testbed.expectTrafficBothWays();
+        }
 }
 
 // The root access point refuses the link, because the link has encrypted the challenge with another key. The link

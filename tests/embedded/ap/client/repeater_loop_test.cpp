@@ -22,12 +22,16 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
     const struct {
         u64 later_ms;
         u32 locked; // index of the repeater whose BSS has a passphrase; 2: none
-    } cases[] = {{0, 2}, {3000, 2}, {0, 0}, {3000, 0}, {0, 1}, {3000, 1}};
+    } cases[] = {{1000, 2}, {3000, 2}, {0, 0}, {3000, 0}, {0, 1}, {3000, 1}};
     for (const auto &[later_ms, locked] : cases) {
         SCOPED_TRACE(std::to_string(later_ms) + ' ' + std::to_string(locked));
         std::vector<std::string> profiles;
         for (u32 i = 0; i < 2; i++) {
-            profiles.push_back("MacAddress=" + names[i] + "\nApCliBssid=" + names[1 - i] + "\n");
+            profiles.push_back("MacAddress=" + names[i] + "\n");
+            // Without a BSSID, each link searches for a second. With a delay of 1 s, both links choose an access point
+            // before one of them has joined.
+            if (locked != 2)
+                profiles[i] += "ApCliBssid=" + names[1 - i] + "\n";
             if (i != locked)
                 profiles[i] += "AuthMode=OPEN\nEncrypType=NONE\n";
             if (1 - i != locked)
