@@ -2,7 +2,6 @@
 #include "tests/fixtures/one_card.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
-#include "ql_wifi/os/linux/log.h"
 
 #include "platform/chip/asked.h"
 #include "platform/chip/firmware.h"
