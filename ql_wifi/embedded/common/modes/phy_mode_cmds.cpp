@@ -23,7 +23,6 @@ static int restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
     finish_announced_channel_switch(pAd, wdev);
     APStopByRf(pAd, bands);
     HcUpdatePhyMode(pAd, mode); // selects a channel of the other band if the card has one radio
-    HcSetPhyMode(pAd, mode);    // removes the old modes; the other BSSs add theirs when they start
     for (WDEV *other : pAd->wdev_list) {
         if (!other || (other != wdev && (pAd->CommonCfg.dbdc_mode || shares_band(other->PhyMode, mode))))
             continue;
@@ -32,6 +31,11 @@ static int restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
         if (HcIsRadioAcq(other)) // a client link, or an interface that a factory test uses
             VSMPSetPhyMode(pAd, other, mode);
     }
+    // Removes the old modes. Each band gets the mode of one BSS, and the other BSSs add theirs when they start.
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        if (bss.wdev.if_up_down_state && wmode_2_rfic(bss.wdev.PhyMode) & bands)
+            HcSetPhyMode(pAd, bss.wdev.PhyMode);
+    HcSetPhyMode(pAd, mode);
     APStartUpByRf(pAd, bands);
     // The queue may be stopped, because the radio of the old band was off.
     if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd))
