@@ -1,6 +1,8 @@
 // Private commands that change the wireless mode of a BSS.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
@@ -20,7 +22,8 @@ static int restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
 {
     const RestartLock turn(pAd);
     const u8 bands = wmode_2_rfic(wdev->PhyMode) | wmode_2_rfic(mode);
-    finish_announced_channel_switch(pAd, wdev);
+    if (bands & RF_CAP_5G && is_channel_switch_announced(pAd))
+        Dot11HCntDownTimeoutAction(pAd); // switches at once
     APStopByRf(pAd, bands);
     HcUpdatePhyMode(pAd, mode); // selects a channel of the other band if the card has one radio
     for (WDEV *other : pAd->wdev_list) {
