@@ -2,6 +2,7 @@
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/time.h"
 
@@ -221,6 +222,19 @@ TEST(SharedBand, ProtectionSlotTimeAndThresholdsAreShared)
     old.counted = {};
     testbed.stack("vn1").send(old.address(), std::string(1400, 'x'));
     EXPECT_EQ(2u, old.counted.fragments);
+}
+
+// The third BSS uses only 802.11a, and stays alone on 5 GHz.
+TEST(SharedBand, BssTakesItsModesToOtherBand)
+{
+    Testbed testbed("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;2\nChannel=6;36;36\nSSID=two;five;old\n"
+                    "CountryRegionABand=7\nIEEE80211H=0\n");
+    for (const char *device : {"vn0", "vn1", "vn2"})
+        ASSERT_EQ(0, testbed.open(device));
+    ASSERT_EQ(0, testbed.set("vn1", "WirelessMode=9"));
+    EXPECT_EQ(WMODE_A, HcGetPhyModeByRf(testbed.pAd, RF_CAP_5G));
+    EXPECT_TRUE(testbed.station("phone").join("five"));
+    EXPECT_TRUE(testbed.station("laptop").join("old"));
 }
 
 TEST(SharedBand, TxBurstSurvivesClosingOfOtherBss)

@@ -1,6 +1,8 @@
 // Private commands that change the wireless mode of a BSS.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
@@ -20,10 +22,10 @@ static int restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
 {
     const RestartLock turn(pAd);
     const u8 bands = wmode_2_rfic(wdev->PhyMode) | wmode_2_rfic(mode);
-    finish_announced_channel_switch(pAd, wdev);
+    if (bands & RF_CAP_5G && is_channel_switch_announced(pAd))
+        Dot11HCntDownTimeoutAction(pAd); // switches at once
     APStopByRf(pAd, bands);
     HcUpdatePhyMode(pAd, mode); // selects a channel of the other band if the card has one radio
-    HcSetPhyMode(pAd, mode);    // removes the old modes; the other BSSs add theirs when they start
     for (WDEV *other : pAd->wdev_list) {
         if (!other || (other != wdev && (pAd->CommonCfg.dbdc_mode || shares_band(other->PhyMode, mode))))
             continue;
@@ -32,6 +34,11 @@ static int restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
         if (HcIsRadioAcq(other)) // a client link, or an interface that a factory test uses
             VSMPSetPhyMode(pAd, other, mode);
     }
+    // Removes the old modes. Each band gets the mode of one BSS, and the other BSSs add theirs when they start.
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        if (bss.wdev.if_up_down_state && wmode_2_rfic(bss.wdev.PhyMode) & bands)
+            HcSetPhyMode(pAd, bss.wdev.PhyMode);
+    HcSetPhyMode(pAd, mode);
     APStartUpByRf(pAd, bands);
     // The queue may be stopped, because the radio of the old band was off.
     if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd))

@@ -460,18 +460,22 @@ TEST(Radar, BandRecoversFromLostReportsAndRefusedCommands)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The firmware refuses the first channel switches after radar. The band must leave the closed channel nevertheless.
+// The firmware refuses the first channel switches after radar. The band must leave the closed channel nevertheless, and
+// the chip must keep the waiting data until then. In this region, the new channel needs no CAC.
 TEST(Radar, BandLeavesClosedChannelAfterRefusedChannelSwitches)
 {
     constexpr u8 channel_switch = 0x08;
-    RadarTestbed testbed(k5G);
+    RadarTestbed testbed("WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\n"
+                         "CountryRegionABand=2\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(70);
-    const u8 closed = testbed.channel();
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ql5290"));
     testbed.qchip.firmware->setReplyQuirk(channel_switch, {.times = 4, .status = 1});
     testbed.radar();
-    testbed.waitSeconds(80);
-    EXPECT_NE(closed, testbed.channel());
+    testbed.kernel.send("vn0", air::buildEthernetFrame(phone.address(), testbed.stack("vn0").address(), "late"));
+    testbed.waitSeconds(10);
+    EXPECT_GT(52, testbed.channel());
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
     testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the new channel

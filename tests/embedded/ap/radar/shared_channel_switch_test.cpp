@@ -107,6 +107,21 @@ TEST_F(SharedChannelSwitch, StartingWideBssKeepsChannelOfOtherBsses)
     EXPECT_EQ(149, testbed.channel());
 }
 
+// A BSS joins the 5 GHz band, which announces a channel switch. No beacon may announce the new channel before the radio
+// is there.
+TEST(WirelessModeChange, CompletesAnnouncedSwitchOfJoinedBand)
+{
+    Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=two;five\nCountryRegionABand=7\n"
+                    "IEEE80211H=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    ASSERT_EQ(0, testbed.set("vn1", "Channel=149"));
+    testbed.wait(100);
+    ASSERT_EQ(0, testbed.set("vn0", "WirelessMode=14"));
+    EXPECT_TRUE(testbed.station("phone").join("two"));
+    EXPECT_EQ(149, testbed.station("phone").channel());
+}
+
 TEST(ZeroWait, StartingMainBssDoesNotStopCac)
 {
     RadarTestbed testbed("DfsZeroWait=1\nChannel=52\n" + kTwoOn5G);
