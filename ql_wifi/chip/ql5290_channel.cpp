@@ -9,7 +9,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
 namespace {

@@ -39,7 +39,7 @@
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
 u8 get_apidx_by_addr(const VSMP_ADAPTER *pAd, const u8 *bssid)

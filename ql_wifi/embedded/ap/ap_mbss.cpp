@@ -21,7 +21,7 @@
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 #include <algorithm>
 

@@ -10,7 +10,7 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/mac/rxd_print.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 namespace {
 

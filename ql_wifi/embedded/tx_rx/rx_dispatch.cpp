@@ -10,7 +10,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/time.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 #include "ql_wifi/test_mode/ate_tx.h"
 
 namespace {

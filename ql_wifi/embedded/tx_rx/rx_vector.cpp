@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
 namespace {

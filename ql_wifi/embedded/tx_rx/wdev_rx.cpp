@@ -10,7 +10,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
 // header_packet_process() counts a frame and checks it for errors. 0: processing continues. RX_FRAME_FREED: the frame

@@ -17,7 +17,7 @@
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 static constexpr u32 REG_SER_ANSWER = 0x41F8, REG_SER_STORED = 0x4224;
 static constexpr u32 ANSWER_STOPPED = 1, ANSWER_REINIT_DONE = 2, ANSWER_RECOVER_SEEN = 8;

@@ -5,7 +5,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 #include <iterator>
 

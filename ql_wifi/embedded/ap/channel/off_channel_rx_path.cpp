@@ -7,7 +7,7 @@
 #include "ql_wifi/mcu/cmd_channel.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 #include "ql_wifi/txbf/mu_cmds.h"
 
 #include <algorithm>

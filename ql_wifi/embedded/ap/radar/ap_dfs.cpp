@@ -16,7 +16,7 @@
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 #include <algorithm>
 

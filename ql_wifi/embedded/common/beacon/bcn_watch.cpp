@@ -13,7 +13,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 static constexpr u8 TO_N9 = 0, TO_CR4 = 2;
 static constexpr u32 LOG_TO_HOST = 2;

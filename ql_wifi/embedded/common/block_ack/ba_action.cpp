@@ -18,7 +18,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 #include <algorithm>
 

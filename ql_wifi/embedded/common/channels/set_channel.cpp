@@ -18,7 +18,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 int is_channel_allowed(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {

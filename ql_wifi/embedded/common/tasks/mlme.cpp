@@ -22,7 +22,7 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 // --- finding the state machine of a message ---------------------------------------------------------------------
 struct MACHINE_ROW {

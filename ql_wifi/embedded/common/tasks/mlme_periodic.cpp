@@ -27,7 +27,7 @@
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 #include <algorithm>
 

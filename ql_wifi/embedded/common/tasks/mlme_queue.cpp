@@ -10,7 +10,7 @@
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 // Received frames may fill half of the queue. The other half is reserved for messages from the driver.
 static constexpr u32 MAX_RECEIVED_MESSAGES = MLME_QUEUE_DEPTH / 2;

@@ -8,7 +8,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // not a valid WCID: tx_pkt_checker() has to replace it
 
