@@ -1,6 +1,5 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -9,6 +8,7 @@
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
 

@@ -1,6 +1,5 @@
 #include "ql_wifi/mac/ple_print.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -10,6 +9,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/private_commands.h"
 
 namespace {
 

@@ -1,7 +1,5 @@
 #include "ql_wifi/txbf/bf_cmds.h"
 
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -13,7 +11,9 @@
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 #include "ql_wifi/txbf/pfmu.h"
 

@@ -2,8 +2,8 @@
 // describes the numbers in the command's text and their widths in the firmware command.
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/mcu/cmd_mu.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <span>
 

@@ -1,4 +1,5 @@
 // Private commands for MU-MIMO: what the firmware receives, and how its replies are printed.
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/txbf/mu_cmds.h"
 
 #include "ql_wifi/txbf/mu_reply.h"

@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
 

@@ -1,6 +1,5 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -8,6 +7,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/private_commands.h"
 
 namespace {
 

@@ -1,6 +1,4 @@
 // Private commands that fix a station's rate, or select the algorithm of rate adaptation.
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -9,6 +7,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Parsers for the values of test-mode commands: lists of numbers, and hexadecimal bytes.
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/os/linux/text.h"
 
 // Reads a list of numbers such as "3:7:7:9" into "numbers". Empty items are skipped, and an item that is no number
 // becomes 0. Returns how many items the text has. Surplus items are counted, but not stored. If the text has too few

@@ -1,13 +1,13 @@
 // Private commands that set up the two cards of a beamforming test: the tested card (DUT) sends frames, and the golden
 // device answers its sounding. Each command sets up one of the cards. If a step fails after the start of test mode, the
 // next steps still run, and the command returns FALSE.
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_backup.h"
 #include "ql_wifi/test_mode/ate_frame.h"

@@ -1,9 +1,9 @@
 // The private command "ATE=..." starts and stops test mode, test frames and carriers. It also starts calibrations. The
 // other commands of this file set a channel or a transmission with all its parameters at once.
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_cal.h"
 #include "ql_wifi/test_mode/ate_radio.h"

@@ -1,11 +1,11 @@
 // The private command "ManualAssoc" enters a peer in the station tables of driver and chip without an association.
 // Tests of rates and beamforming use this peer.
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mac/tx_rate.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/commands/ate_args.h"
 #include "ql_wifi/test_mode/commands/ate_cmds.h"

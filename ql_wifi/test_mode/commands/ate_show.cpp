@@ -1,7 +1,7 @@
 // The private command "ATESHOW" prints the settings of the test. The private command "ATEHELP" lists test commands.
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/commands/ate_args.h"
 #include "ql_wifi/test_mode/commands/ate_cmds.h"

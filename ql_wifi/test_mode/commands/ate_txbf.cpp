@@ -1,12 +1,12 @@
 // Private commands for the single steps of a beamforming test: profiles, phase calibration, and frames with or without
 // beamforming.
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_frame.h"
 #include "ql_wifi/test_mode/ate_radio.h"

@@ -1,10 +1,11 @@
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>

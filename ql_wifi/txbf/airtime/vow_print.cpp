@@ -1,8 +1,8 @@
 // Private commands that print the driver's airtime settings, and the tables of the chip's scheduler.
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 #include "ql_wifi/txbf/airtime/vow_watf.h"
 

@@ -1,6 +1,5 @@
 #include "ql_wifi/txbf/airtime/vow_watf.h"
 
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -1,10 +1,10 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 // Returns the security settings of the link that a command was sent to. Null: the text is empty, or the command was not
 // sent to a link.

@@ -1,6 +1,5 @@
 // Private commands that show the repeater clients: "reptinfo" shows their connections, "rept_table" their slots.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
@@ -10,6 +9,7 @@
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/private_commands.h"
 
 #define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
 

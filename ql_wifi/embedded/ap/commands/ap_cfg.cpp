@@ -1,10 +1,10 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
 

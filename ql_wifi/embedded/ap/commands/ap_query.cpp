@@ -3,7 +3,6 @@
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/commands/ap_reports.h"
 #include "ql_wifi/embedded/common/commands/driver_version.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
@@ -14,6 +13,7 @@
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 

@@ -9,7 +9,6 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -23,6 +22,7 @@
 #include "ql_wifi/mcu/cmd_spectrum.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/txbf/airtime/vow_cmds.h"
 
 #include <algorithm>

@@ -1,13 +1,13 @@
 // Private commands for the security of a BSS: authentication mode and cipher, renewal of group keys, cached PMKs, and
 // the settings of the 802.1X daemon.
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/sec_profile.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 

@@ -1,8 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 
 #include "ql_wifi/embedded/ap/stations/ap_disconnect.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -11,7 +9,9 @@
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/private_commands.h"
 
 // --- disconnecting stations -----------------------------------------------------------------------------------------
 

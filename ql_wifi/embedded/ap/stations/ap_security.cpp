@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -27,6 +26,7 @@
 #include "ql_wifi/os/linux/random.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 

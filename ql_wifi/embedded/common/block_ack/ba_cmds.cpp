@@ -1,11 +1,11 @@
 // Private commands that start, end or decline block-ack sessions with stations, or announce a mode of spatial
 // multiplexing power save (SMPS).
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 

@@ -6,10 +6,10 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <utility>
 

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/channels/regulatory.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
@@ -8,6 +7,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <iterator>
 

@@ -1,7 +1,5 @@
 // Private commands that request measurements and transmit powers from stations, and limit our own transmit power.
 #include "ql_wifi/embedded/common/channels/spectrum.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -12,6 +10,8 @@
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
 #include <cstring>

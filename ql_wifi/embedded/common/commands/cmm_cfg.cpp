@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 
 #include "ql_wifi/embedded/common/channels/channel_tables.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"

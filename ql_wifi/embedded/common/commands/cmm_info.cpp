@@ -1,8 +1,8 @@
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/mcu/cmd_debug.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 

@@ -2,9 +2,7 @@
 // that only the access point handles are in ap/commands/ap_ioctl.h.
 #pragma once
 
-#include "ql_wifi/records/netdev.h"
-
-#include <span>
+#include "ql_wifi/records/private_commands.h"
 
 enum : u32 {
     CMD_VSPRIV_IOCTL_PQT_CMD = 0x000F,
@@ -58,17 +56,6 @@ enum : int { // errors of handlers that os/linux converts to negative error numb
 struct MAX_RATE_REQ {
     u32 priv_flags; // IOCTL_IF_TYPE_*; never read
     u32 rate;       // out: bit/s
-};
-
-struct IOCTL_CALL {      // the arguments of one request
-    IOCTL_REQ_DATA *req; // user-space buffer of an ioctl, or null
-    u16 subcode;
-    void *data;
-    uptr extra;
-};
-struct IOCTL_CODE_ROW {
-    u32 code;
-    int (*handler)(VSMP_ADAPTER *, const IOCTL_CALL &);
 };
 
 // Returns the row with the request code, or null. Searches the tables of all COMMAND_FILEs first, and the given rows

@@ -1,9 +1,7 @@
 // Private commands for developers. They print versions, settings, registers and tables, and switch single features of
 // the firmware.
 #include "ql_wifi/embedded/common/beacon/bcn.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/driver_version.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
@@ -21,6 +19,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/private_commands.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/common/commands/driver_version.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <span>
 

@@ -1,13 +1,13 @@
 #include "ql_wifi/embedded/common/commands/feature_ctrl.h"
 
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_airtime.h"
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 // --- random early drop (RED) and CP support in the firmware ---------------------------------------------------------
 static int set_random_early_drop_enabled(VSMP_ADAPTER *pAd, u32 on, const char *caller)

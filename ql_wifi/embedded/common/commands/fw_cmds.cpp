@@ -1,9 +1,7 @@
 // Private commands for factories and developers: watchdogs, firmware processors, calibration, temperature and radio.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/ring_memory.h"
@@ -21,6 +19,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 

@@ -1,13 +1,13 @@
 // Private commands that access registers ("mac") and print DMA descriptors ("descinfo").
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/embedded/common/rings/ring_monitor.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 

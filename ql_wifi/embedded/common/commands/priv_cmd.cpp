@@ -11,7 +11,7 @@
 
 #define COMMANDS_OF(file) &file##_cmds,
 static constexpr const COMMAND_FILE *kFiles[] = {
-#include "ql_wifi/embedded/common/commands/command_files.h"
+#include "ql_wifi/records/command_files.h"
 };
 #undef COMMANDS_OF
 

@@ -1,8 +1,6 @@
 // Private commands for settings of a whole radio: thresholds, preamble, slot time, transmit power and counters.
 #include "ql_wifi/embedded/ap/ap_protection.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -11,6 +9,8 @@
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
 // --- compatibility with older stations ------------------------------------------------------------------------------

@@ -1,8 +1,6 @@
 // Private commands for developers: calibration, low power mode, and recovery of the lower MAC.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
@@ -10,7 +8,10 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_calibration.h"
+#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/private_commands.h"
 
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 

@@ -1,12 +1,12 @@
 // Private command "rx": "stat" returns measurements and counters of the receiver as text, and "vector" switches the
 // chip's reports of RX vectors on or off.
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 #include <utility>

@@ -1,8 +1,6 @@
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 
 #include "ql_wifi/embedded/common/channels/channel_tables.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -12,6 +10,8 @@
 #include "ql_wifi/os/linux/line_writer.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 

@@ -1,6 +1,5 @@
 // Private commands that log traffic statistics: "stat", "stat_reset" and "stacountinfo".
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -13,6 +12,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 #include <numeric>

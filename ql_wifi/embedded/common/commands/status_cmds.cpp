@@ -1,6 +1,5 @@
 // Private "show" commands for the state of carrier sense, airtime, error recovery and beacons.
 #include "ql_wifi/embedded/common/beacon/bcn.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/tasks/irq.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
@@ -10,6 +9,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/private_commands.h"
 
 namespace {
 

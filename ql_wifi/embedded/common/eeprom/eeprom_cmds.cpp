@@ -1,7 +1,5 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_cmds.h"
 
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
@@ -11,6 +9,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 // Private command "bufferLoadFromBin": loads the image file. Fails if the file can't be loaded, even if the image from
 // the eFuse or the default image was loaded instead: the user may burn the image into the eFuse next, which can't be

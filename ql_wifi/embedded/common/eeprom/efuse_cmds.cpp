@@ -1,4 +1,3 @@
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_cmds.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
@@ -7,6 +6,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,6 @@
 // Private commands "radio_info", which prints the current channel, width and PHY modes of bands and interfaces, and
 // "hw_nat_register", which lists the interfaces with their network devices.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -10,6 +9,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 

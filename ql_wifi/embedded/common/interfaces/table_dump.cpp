@@ -1,7 +1,5 @@
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
@@ -23,6 +21,8 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/private_commands.h"
 
 #define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
 

@@ -3,7 +3,7 @@
 // on private commands.
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <span>
 

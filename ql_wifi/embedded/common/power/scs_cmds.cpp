@@ -1,11 +1,10 @@
 // Private commands for smart carrier sense. They apply to the band of the interface that receives the command.
 #include "ql_wifi/chip/ql5290_scs.h"
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 static int Set_SCSEnable_Proc(VSMP_ADAPTER *pAd, char *value)
 {

@@ -1,9 +1,9 @@
 // Private commands that control the transmit power features of the firmware, and print the power tables of the driver.
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
 #include <cstring>

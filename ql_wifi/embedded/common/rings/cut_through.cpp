@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -11,6 +10,7 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
 #include <utility>

@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/commands/ap_info.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/profile/profile_file.h"
@@ -26,6 +25,7 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,56 +1,13 @@
-#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
 
 #include "tests/fixtures/bare_adapter.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
-#include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
-
-using Numbers = std::vector<s32>;
-using Bytes = std::vector<u8>;
-
-TEST(CommandArguments, NumbersBytesAndAddressesAreParsed)
-{
-    const auto numbers = [](const char *text, const char *separators = "-") {
-        Numbers read(4);
-        read.resize(parse_number_list(text, read, separators));
-        return read;
-    };
-    EXPECT_EQ((Numbers{1, 2, 33, 0}), numbers("1-2-33-0-9"));
-    EXPECT_EQ((Numbers{1, -2}), numbers("1--2"));
-    EXPECT_EQ((Numbers{1, 2}), numbers("1-2:3"));
-    EXPECT_EQ((Numbers{1, 2, 3}), numbers("1-2:3", ":-"));
-    EXPECT_EQ((Numbers{1}), numbers("1-x"));
-    EXPECT_EQ(Numbers{}, numbers(""));
-
-    const auto bytes = [](const char *text) {
-        Bytes read(3);
-        read.resize(read_hex_bytes(text, read));
-        return read;
-    };
-    EXPECT_EQ((Bytes{0x0A, 0xFF}), bytes("0aFF"));
-    for (const char *wrong : {"", "0", "0a0", "0g", "0a0b0c0d", "0a:0b"})
-        EXPECT_EQ(Bytes{}, bytes(wrong)) << wrong;
-
-    u8 addr[6] = {};
-    EXPECT_STREQ("-5", parse_colon_mac("02:11:22:33:44:fF-5", addr));
-    EXPECT_EQ(0xFF, addr[5]);
-    for (const char *wrong : {"", "02-11-22-33-44-55", "02:11:22:33:44:5", "02:11:22:33:44", "2:11:22:33:44:55"})
-        EXPECT_EQ(nullptr, parse_colon_mac(wrong, addr)) << wrong;
-    EXPECT_EQ(2, addr[0]);
-
-    u32 value = 7;
-    EXPECT_FALSE(parse_hex_string("0x12", &value));
-    EXPECT_EQ(7u, value);
-    EXPECT_TRUE(parse_hex_string("91A2b3C4d", &value));
-    EXPECT_EQ(0x1A2B3C4Du, value);
-    EXPECT_TRUE(parse_hex_string("", &value));
-    EXPECT_EQ(0u, value);
-}
 
 static constexpr PRIV_CMD_ENTRY kValues[] = {
     {"HideSSID",
