@@ -1,8 +1,8 @@
 #include "board/board.h"
 
 #include "board/iwpriv.h"
+#include "ql_wifi/entry/pci.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/os/linux/module.h"
 
 #include <cstdlib>
 #include <fstream>

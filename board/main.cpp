@@ -1,7 +1,7 @@
 #include "board/board.h"
 #include "board/shell.h"
 #include "platform/air/capture.h"
-#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/entry/pci.h"
 
 #include <algorithm>
 #include <charconv>

@@ -3,9 +3,10 @@
 #include "board/board.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
-#include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/embedded/common/interfaces/net_device.h"
+#include "ql_wifi/entry/netdev.h"
+#include "ql_wifi/entry/pci.h"
 #include "ql_wifi/mcu/fw_ids.h"
-#include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/pci.h"

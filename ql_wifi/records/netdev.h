@@ -1,4 +1,4 @@
-// Private data of the driver's network devices, and the arguments of requests between os/linux and the other layers.
+// Private data of the driver's network devices, and the arguments of requests from entry/.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -2,7 +2,7 @@
 
 #include "board/board.h"
 #include "platform/kernel/sched.h"
-#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/entry/pci.h"
 #include "tests/platform/kernel/small_driver.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 #include "ql_wifi/chip/ql5290.h"
 
 #include "ql_wifi/chip/ql5290_ops.h"
-#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/entry/pci.h"
 
 #include "platform/chip/firmware.h"
 #include "tests/fixtures/bare_adapter.h"

@@ -1,6 +1,6 @@
 #include "tests/sweep/sweep.h"
 
-#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/entry/pci.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 #include "tests/fixtures/child_process.h"

@@ -3,22 +3,19 @@
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
-#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
+#include "ql_wifi/embedded/common/interfaces/net_device.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
-#include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/ate.h"
@@ -103,27 +100,7 @@ void MBSS_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
     limit_bss_count_to_devices(ap);
 }
 
-void VS54xx_MBSS_Init(VSMP_ADAPTER *pAd)
-{
-    NET_DEV_HOOK hook{.open = MBSS_VirtualIF_Open,
-                      .stop = MBSS_VirtualIF_Close,
-                      .xmit = vs54xx_send_packets,
-                      .ioctl = vs54xx_ioctl,
-                      .get_stats = VS54xx_get_ether_stats};
-    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_INIT, 0, &hook, 0);
-}
-
 // --- removal of network devices -------------------------------------------------------------------------------------
-void remove_additional_net_device(VSMP_ADAPTER *pAd, WDEV *wdev)
-{
-    VsmpOSNetDevProtect(1);
-    VsmpOSNetDevDetach(wdev->if_dev);
-    VsmpOSNetDevProtect(0);
-    wdev_deinit(pAd, wdev);
-    VsmpOSNetDevFree(wdev->if_dev);
-    wdev->if_dev = nullptr;
-}
-
 void MBSS_Remove(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
@@ -134,11 +111,6 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
             remove_additional_net_device(pAd, wdev); // closes the device first if it is up
         bcn_buf_deinit(pAd, &wdev->bcn_buf);
     }
-}
-
-void VS54xx_MBSS_Remove(VSMP_ADAPTER *pAd)
-{
-    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_REMOVE, 0, nullptr, 0);
 }
 
 // --- start and stop of one BSS --------------------------------------------------------------------------------------
@@ -232,61 +204,6 @@ int MBSS_Close(NetDevice *net_dev)
     ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the BSS counts as closed even if the firmware refuses the command
     ignore_failure(WifiSysClose(pAd, wdev));
     return 0;
-}
-
-// --- network devices of BSSs and client links -----------------------------------------------------------------------
-static int run_virtual_interface_ioctl(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
-{
-    VIRTUAL_INF_HOOK inf{ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
-    return run_internal_ioctl(pAd, code, &inf);
-}
-
-static void close_virtual_interface(VSMP_ADAPTER *pAd, NetDevice *net_dev, u32 close)
-{
-    VSMP_AP_IoctlHandle(pAd, nullptr, close, 0, net_dev, 0);
-    run_virtual_interface_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
-}
-
-int open_additional_net_device(NetDevice *net_dev, u32 open, u32 close, const char *caller)
-{
-    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
-    const FwOpenWatch watch(pAd);
-    if (run_virtual_interface_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, net_dev) != 0)
-        return -1;
-    bool opened = VSMP_AP_IoctlHandle(pAd, nullptr, open, 0, net_dev, 0) == 0 &&
-                  check_wdev_accepted_by_fw(pAd, VsmpOsGetNetDevWdev(net_dev)) == STATUS_OK;
-    if (opened && !kern::module_get()) {
-        LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module\n", caller);
-        opened = false;
-    }
-    if (!opened) { // the kernel doesn't close a device whose open has failed
-        close_virtual_interface(pAd, net_dev, close);
-        return -1;
-    }
-    kern::queue_start(net_dev);
-    kern::carrier_on(net_dev);
-    return 0;
-}
-
-int close_additional_net_device(NetDevice *net_dev, u32 close)
-{
-    kern::carrier_off(net_dev);
-    queue_stop(net_dev);
-    close_virtual_interface(VsmpOsGetNetDevPriv(net_dev), net_dev, close);
-    kern::module_put();
-    return 0;
-}
-
-int MBSS_VirtualIF_Open(NetDevice *net_dev)
-{
-    LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_open\n", VsmpOsGetNetDevName(net_dev));
-    return open_additional_net_device(net_dev, CMD_VSPRIV_IOCTL_MBSS_OPEN, CMD_VSPRIV_IOCTL_MBSS_CLOSE, __func__);
-}
-
-int MBSS_VirtualIF_Close(NetDevice *net_dev)
-{
-    LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_close\n", VsmpOsGetNetDevName(net_dev));
-    return close_additional_net_device(net_dev, CMD_VSPRIV_IOCTL_MBSS_CLOSE);
 }
 
 // --- beacon timing of additional BSSs in the MAC --------------------------------------------------------------------

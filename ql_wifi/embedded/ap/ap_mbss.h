@@ -4,8 +4,6 @@
 
 #include "ql_wifi/records/netdev.h"
 
-void VS54xx_MBSS_Init(VSMP_ADAPTER *);
-void VS54xx_MBSS_Remove(VSMP_ADAPTER *);
 s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *, const NetDevice *); // returns the index of the device's BSS, or -1
 
 void MBSS_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
@@ -18,18 +16,6 @@ void open_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
 void start_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
 int MBSS_Open(NetDevice *);  // returns 0, or -1 if the device has no BSS
 int MBSS_Close(NetDevice *); // returns 0, or -1 if the device has no BSS
-
-// Open and close the network device of an additional BSS or of a client link. The first device that opens also starts
-// the chip, and the last device that closes stops it. open_additional_net_device() returns 0, or -1 if it fails, for
-// example because the firmware refused the interface. close_additional_net_device() always returns 0. open, close:
-// command codes for VSMP_AP_IoctlHandle().
-int open_additional_net_device(NetDevice *, u32 open, u32 close, const char *caller);
-int close_additional_net_device(NetDevice *, u32 close);
-void remove_additional_net_device(VSMP_ADAPTER *, WDEV *);
-
-// The kernel calls these functions when the device of an additional BSS goes up or down.
-int MBSS_VirtualIF_Open(NetDevice *);
-int MBSS_VirtualIF_Close(NetDevice *);
 
 // Enable and disable an additional BSS in the MAC's registers. Both return 0, or -1 if the device has no BSS.
 int ext_mbss_hw_cr_enable(NetDevice *);

@@ -1,13 +1,8 @@
 #include "ql_wifi/os/linux/event.h"
 
-#include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/records/netdev.h"
 
-#include <algorithm>
-#include <cstring>
 #include <linux/wireless.h>
 
 static u32 kernel_event_code(u32 type)
@@ -52,33 +47,3 @@ int VsmpOSWrielessEventSend(NetDevice *dev, u32 type, int flags, const u8 *src_a
 {
     return VsmpOSWrielessEventSendExt(dev, type, flags, src_addr, data, data_len, 0);
 }
-
-void AP_E2PROM_IOCTL_PostCtrl(IOCTL_REQ_DATA *request, const char *text)
-{
-    const u32 room = request->room;
-    request->length = u16(std::min<std::size_t>(std::strlen(text), room));
-    if (kern::is_user_memory_accessible(request->pointer, request->length) &&
-        kern::copy_to_user(request->pointer, text, request->length) != 0)
-        LOG(LOG_OS, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);
-}
-
-int VsPrivIoctlSetVal() { return SIOCIWFIRSTPRIV + 2; }
-
-// --- functions for other kernel modules -----------------------------------------------------------------
-
-int VsmpOsMemIORead(VSMP_ADAPTER *pAd, u32 offset, u32 *value)
-{
-    *value = reg_read(pAd, offset);
-    return 0;
-}
-
-int VsmpOsRfRead(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 *value)
-{
-    return QlCmdRFRegAccessRead(pAd, rf_idx, offset, value);
-}
-
-int VsmpOsRfTest() { return 0; }
-
-// Other kernel modules link against these two functions. The driver supports no packet hooks, so both always fail.
-int VsmpOsTxRxHookRegister(void *) { return -1; }
-int VsmpOsTxRxHookUnRegister(void *) { return -1; }

@@ -1,10 +1,7 @@
-// Sends events of the wireless extensions to user space. Also contains functions that other kernel modules may call.
+// Sends events of the wireless extensions to user space.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
-
-struct VSMP_ADAPTER;
-struct IOCTL_REQ_DATA;
 
 enum : u32 {
     VSMP_OS_WIRELESS_EVENT_CUSTOM = 1,
@@ -16,12 +13,3 @@ enum : u32 {
 int VsmpOSWrielessEventSend(NetDevice *, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len);
 int VsmpOSWrielessEventSendExt(NetDevice *, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len,
                                u16 family);
-
-void AP_E2PROM_IOCTL_PostCtrl(IOCTL_REQ_DATA *, const char *text);
-int VsPrivIoctlSetVal();
-
-int VsmpOsMemIORead(VSMP_ADAPTER *, u32 offset, u32 *value);
-int VsmpOsRfRead(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 *value);
-int VsmpOsRfTest();
-int VsmpOsTxRxHookRegister(void *hook);
-int VsmpOsTxRxHookUnRegister(void *hook);

@@ -1,18 +1,12 @@
-// Creates, registers and removes the driver's network devices, and implements their operations.
+// Private data, address, name and state of network devices, and the RTNL lock.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
 
-NetDevice *VsmpOSNetDevCreate(s32 row, u32 *ioctl_if, int type, int first_num, u32 priv_size, const char *prefix);
-int VsmpOSNetDevAlloc(NetDevice **, u32 priv_size);
-int VsmpOSNetDevOpsAlloc(kern::NetDeviceOps **);
 int VsmpOsStatsAlloc(kern::NetStats **, iw_statistics **); // returns 0, or 1 and two null pointers
 void VsmpOsStatsFree(kern::NetStats **, iw_statistics **);
-int VsmpOSNetDevAttach(u8 op_mode, NetDevice *, const NET_DEV_HOOK *);
-void VsmpOSNetDevDetach(NetDevice *); // the caller holds the RTNL lock
-void VsmpOSNetDevProtect(int take);
-void VsmpOSNetDevClose(NetDevice *);
-void VsmpOSNetDevFree(NetDevice *);
+void VsmpOSNetDevProtect(int take);  // takes (1) or releases (0) the RTNL lock
+void VsmpOSNetDevClose(NetDevice *); // the caller holds the RTNL lock
 void VsmpOSNetDeviceRefPut(NetDevice *);
 int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
 using kern::queue_stop; // stops the transmit queue of a device: the network stack keeps its packets until queue_wake
@@ -41,16 +35,3 @@ u32 VsmpOSGetNetDevQNum(const NetDevice *);
 s32 VsmpOSGetNetDevQState(const NetDevice *, u32 queue);
 const char *VsmpOsGetNetDevName(const NetDevice *);
 int VsmpOsGetNetIfIndex(const NetDevice *);
-
-NetDevice *VsmpPhyNetDevMainCreate(VSMP_ADAPTER *);
-NetDevice *VsmpPhyNetDevInit(VSMP_ADAPTER *, NET_DEV_HOOK *);
-int VsmpPhyNetDevExit(VSMP_ADAPTER *, NetDevice *);
-
-int MainVirtualIF_open(NetDevice *);
-int MainVirtualIF_close(NetDevice *);
-int virtual_if_up_handler(NetDevice *);
-int virtual_if_down_handler(NetDevice *);
-int vs54xx_send_packets(NDIS_PACKET *, NetDevice *);
-int vs54xx_ioctl(NetDevice *, iwreq *, int cmd);
-kern::NetStats *VS54xx_get_ether_stats(NetDevice *);
-iw_statistics *vs54xx_get_wireless_stats(NetDevice *);

@@ -1,15 +1,13 @@
-// Registers the driver for PCI cards with a QL5290, maps a card's registers and requests its interrupt.
+// The list of the driver's PCI cards, and accesses to a card's registers.
 #pragma once
 
-#include "ql_wifi/records/netdev.h"
+#include "ql_wifi/os/linux/types.h"
 
 #include "platform/kernel/pci.h"
 
-int vs_pci_probe(kern::PciDev *, const kern::PciDeviceId *);
-void vs_pci_remove(kern::PciDev *);
-void VSMPInitPCIeDevice(PCIE_INIT_REQ *, VSMP_ADAPTER *);
-int ql_pci_chip_cfg(VSMP_ADAPTER *, u16 device_id); // returns 0 if the chip is usable, else 1
+struct VSMP_ADAPTER;
 
+void clear_card_list(); // also frees the slots of removed cards
 // Adds a card to the list of cards, which has CARD_MAX slots. Returns 0, or 1 if no slot is free. A removed card's slot
 // becomes free only when the module is loaded again. A fourth card is therefore refused, even after the removal of
 // another one.
@@ -30,6 +28,3 @@ kern::Device *vsmp_get_dev(VSMP_ADAPTER *);
 
 using kern::io_read32; // 32-bit accesses to the mapped register window
 using kern::io_write32;
-
-int VsmpOSIRQRequest(NetDevice *); // returns 0 or the kernel's error code
-int VsmpOSIRQRelease(NetDevice *, u32 inf_type, kern::PciDev *);

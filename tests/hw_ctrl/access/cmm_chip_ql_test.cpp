@@ -1,8 +1,8 @@
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 
+#include "ql_wifi/entry/pci.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/dma.h"
-#include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/packet.h"
 
 #include "tests/fixtures/bare_adapter.h"

@@ -1,11 +1,11 @@
 #include "ql_wifi/hw_ctrl/access/ser.h"
 
 #include "board/board.h"
+#include "ql_wifi/entry/pci.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "ql_wifi/mcu/fw_hif.h"
 #include "ql_wifi/os/linux/lock.h"
-#include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 

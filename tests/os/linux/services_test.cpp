@@ -5,7 +5,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/rate.h"
-#include "ql_wifi/records/netdev.h"
 
 #include <cstring>
 #include <filesystem>
@@ -46,20 +45,6 @@ TEST(WirelessEvents, EventHoldsStationAddressOrText)
     EXPECT_EQ(15, custom.data.length);
     EXPECT_EQ(0x203, custom.data.flags);
     EXPECT_EQ("deauthenticated", board.kernel.events[1].payload);
-}
-
-TEST(EepromIoctl, ReplyIsCutToTheUserBuffer)
-{
-    BareAdapter board;
-    u8 *user = board.kernel.mapUserMemory(8, 8, 8);
-    IOCTL_REQ_DATA request{user, 1, 4}; // the caller's argument has 1 character, and its buffer has room for 4 bytes
-    AP_E2PROM_IOCTL_PostCtrl(&request, "0123456");
-    EXPECT_EQ(4, request.length);
-    EXPECT_EQ(0, std::memcmp(user, "0123\0", 5));
-
-    request = {nullptr, 4, 4};
-    AP_E2PROM_IOCTL_PostCtrl(&request, "0123456");
-    board.kernel.unmapUserMemory(user);
 }
 
 TEST(DriverFile, WrittenFileIsReadBackAndLoadedAsFirmware)

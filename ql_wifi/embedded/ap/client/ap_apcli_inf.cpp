@@ -1,17 +1,16 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
-#include "ql_wifi/embedded/ap/ap_mbss.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
+#include "ql_wifi/embedded/common/interfaces/net_device.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
@@ -143,16 +142,6 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         ap.ApCliNum--;
 }
 
-void VS54xx_ApCli_Init(VSMP_ADAPTER *pAd)
-{
-    NET_DEV_HOOK hook{.open = ApCli_VirtualIF_Open,
-                      .stop = ApCli_VirtualIF_Close,
-                      .xmit = vs54xx_send_packets,
-                      .ioctl = vs54xx_ioctl,
-                      .get_stats = VS54xx_get_ether_stats};
-    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_INIT, 0, &hook, 0);
-}
-
 // --- removing network devices ---------------------------------------------------------------------------------------
 void ApCli_Remove(VSMP_ADAPTER *pAd)
 {
@@ -163,11 +152,6 @@ void ApCli_Remove(VSMP_ADAPTER *pAd)
         remove_additional_net_device(pAd, wdev);
         link.DevCreated = pAd->ApCfg.ApCliInfInit = FALSE;
     }
-}
-
-void VS54xx_ApCli_Remove(VSMP_ADAPTER *pAd)
-{
-    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_REMOVE, 0, nullptr, 0);
 }
 
 // --- opening and closing a link -------------------------------------------------------------------------------------
@@ -304,27 +288,6 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     restore_bss_widths(pAd, *link);
     complete(link->IfDownDone);
     return TRUE;
-}
-
-// --- network device handlers ----------------------------------------------------------------------------------------
-int ApCli_VirtualIF_Open(NetDevice *net_dev)
-{
-    const VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
-    ASSERT_TEXT(pAd, "pAd");
-    if (!pAd)
-        return -1;
-    LOG(LOG_CLIENT, LOG_TRACE, "%s: ===> %s\n", __func__, VsmpOsGetNetDevName(net_dev));
-    return open_additional_net_device(net_dev, CMD_VSPRIV_IOCTL_APC_OPEN, CMD_VSPRIV_IOCTL_APC_CLOSE, __func__);
-}
-
-int ApCli_VirtualIF_Close(NetDevice *net_dev)
-{
-    const VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
-    ASSERT_TEXT(pAd, "pAd");
-    if (!pAd)
-        return -1;
-    LOG(LOG_CLIENT, LOG_TRACE, "%s: ===> %s\n", __func__, VsmpOsGetNetDevName(net_dev));
-    return close_additional_net_device(net_dev, CMD_VSPRIV_IOCTL_APC_CLOSE);
 }
 
 // --- connecting -----------------------------------------------------------------------------------------------------

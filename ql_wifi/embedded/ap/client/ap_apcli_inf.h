@@ -9,8 +9,6 @@ struct VSMP_ADAPTER;
 struct WDEV;
 
 // --- network devices: created when the card first opens, removed with the card -----------------------------------
-void VS54xx_ApCli_Init(VSMP_ADAPTER *);
-void VS54xx_ApCli_Remove(VSMP_ADAPTER *);
 void APCli_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
 void ApCli_Remove(VSMP_ADAPTER *);
 // Returns the link that has this network device, or null.
@@ -20,9 +18,6 @@ int ApCli_Open(VSMP_ADAPTER *, NetDevice *); // returns FALSE if no configured l
 // link's scan and WPS. FALSE: no link has this network device.
 int ApCli_Close(VSMP_ADAPTER *, NetDevice *);
 void start_link_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
-// The kernel calls these two functions to open and close the network device of a link.
-int ApCli_VirtualIF_Open(NetDevice *);
-int ApCli_VirtualIF_Close(NetDevice *);
 
 // --- connecting --------------------------------------------------------------------------------------------------
 // Queues a join request for each link that is enabled, up and not connected. Queues none while the link's band is

@@ -1,4 +1,4 @@
-// Private commands for client links, and the ioctl codes by which the OS layer opens, closes and connects links.
+// Private commands for client links, and the ioctl codes by which entry/ opens, closes and connects links.
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"

@@ -1,4 +1,4 @@
-// Request codes by which os/linux calls the rest of the driver, for ioctls and for events such as a new card. Codes
+// Request codes by which entry/ calls the rest of the driver, for ioctls and for events such as a new card. Codes
 // that only the access point handles are in ap/commands/ap_ioctl.h.
 #pragma once
 
@@ -43,7 +43,7 @@ enum : u32 {
     CMD_VSPRIV_IOCTL_PROBE_HOOK = 0x5043,
 };
 
-enum : int { // errors of handlers that os/linux converts to negative error numbers
+enum : int { // errors of handlers that entry/ioctl.cpp converts to negative error numbers
     IOCTL_STATUS_EINVAL = 30000,
     IOCTL_STATUS_EOPNOTSUPP = 30001,
     IOCTL_STATUS_EFAULT = 30002,

@@ -3,6 +3,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/netdev.h"
 
 static constexpr u32 CARD_NUM = 3;
 static constexpr u32 FIRST_CARD_CHIP_ID = 1, SECOND_CARD_CHIP_ID = 1;

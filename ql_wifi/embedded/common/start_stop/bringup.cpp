@@ -1,13 +1,11 @@
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
-#include "ql_wifi/embedded/ap/ap_mbss.h"
 #include "ql_wifi/embedded/ap/ap_periodic.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
-#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/channels/spectrum.h"
@@ -36,12 +34,9 @@
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mac/tx_status.h"
 #include "ql_wifi/mcu/fw_download.h"
-#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/netdev.h"
-#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/test_mode/ate.h"
@@ -85,15 +80,7 @@ static void mask_interrupts(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 }
 
-static int request_irq_line(VSMP_ADAPTER *pAd)
-{
-    const int refused = VsmpOSIRQRequest(pAd->net_dev);
-    if (refused)
-        pAd->OpenStepsDone &= ~OPEN_IRQ_LINE; // a line that was refused must not be released
-    return refused;
-}
 static void release_irq_line(VSMP_ADAPTER *pAd) { run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_RELEASE); }
-static int init_irq_masks(VSMP_ADAPTER *pAd) { return run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT); }
 
 // --- starting the chip -----------------------------------------------------------------------------------------
 static constexpr u32 BA_REORDER_BLOCKS = 2048;
@@ -232,10 +219,6 @@ static int check_card_present(VSMP_ADAPTER *pAd)
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) ? STATUS_FAIL : STATUS_OK;
 }
 
-static constexpr OPEN_STEP kIrqSteps[] = {
-    {.mark = OPEN_IRQ_LINE, .run = request_irq_line},
-    {.run = init_irq_masks},
-};
 static constexpr OPEN_STEP kBringUp[] = {
     {.mark = OPEN_OWNERSHIP, .run = take_driver_ownership},
     {.run = reset_state_of_last_open},
@@ -401,31 +384,7 @@ void VSMPDrvOpen(VSMP_ADAPTER *pAd)
 
 void VSMPDrvClose(VSMP_ADAPTER *pAd) { run_close_steps(pAd, kShutDown); }
 
-// --- first open and last close ---------------------------------------------------------------------------------
-int ql_wifi_open(NetDevice *main_dev)
-{
-    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(main_dev);
-    if (!pAd)
-        return -1;
-
-    const FwOpenWatch watch(pAd);
-    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_FLAG2_CLEAR);
-    if (run_open_steps(pAd, kIrqSteps) != STATUS_OK || !ql_wifi_init(pAd))
-        return -1;
-    VS54xx_MBSS_Init(pAd);
-    VS54xx_ApCli_Init(pAd);
-    VSMPDrvOpen(pAd);
-    return 0;
-}
-
-int ql_wifi_close(NetDevice *main_dev)
-{
-    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(main_dev);
-    if (pAd)
-        VSMPDrvClose(pAd);
-    return 0;
-}
-
+// --- main BSS --------------------------------------------------------------------------------------------------
 void VSMPInfClose(VSMP_ADAPTER *pAd)
 {
     const RestartLock turn(pAd);

@@ -1,5 +1,6 @@
 // Starts the chip when the first network device is opened, and stops the chip when the last one is closed. In
-// bringup.cpp, kIrqSteps and kBringUp list the open steps, and kShutDown lists the close steps.
+// bringup.cpp, kBringUp lists the open steps, and kShutDown lists the close steps. ql_wifi_open() (entry/netdev.cpp)
+// requests the interrupt line before them.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,8 +9,6 @@
 
 struct VSMP_ADAPTER;
 
-int ql_wifi_open(NetDevice *main_dev); // returns 0, or -1 if the chip could not be started
-int ql_wifi_close(NetDevice *main_dev);
 int ql_wifi_init(VSMP_ADAPTER *); // returns TRUE, or FALSE after it has undone all steps
 int vsmp_cfg_init(VSMP_ADAPTER *);
 void VSMPDrvOpen(VSMP_ADAPTER *);

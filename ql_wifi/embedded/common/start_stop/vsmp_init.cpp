@@ -93,6 +93,49 @@ void VSMPFreeAdapter(VSMP_ADAPTER *pAd)
     os_free_mem(handle);
 }
 
+// --- identity of the chip --------------------------------------------------------------------------------------------
+static constexpr u32 REG_HIF_SYS_REV = 0x4000;
+
+int ql_pci_chip_cfg(VSMP_ADAPTER *pAd, u16 device_id)
+{
+    if (device_id == 0)
+        return STATUS_FAIL;
+    if (device_id == CHIP_ID_QL5290 && DriverOwn(pAd) != 0)
+        return STATUS_FAIL;
+
+    pAd->MACVersion = reg_read(pAd, REG_HW_VERSION);
+    pAd->FwVersion = reg_read(pAd, REG_FW_VERSION);
+    pAd->ChipID = reg_read(pAd, REG_CHIP_ID);
+    if (pAd->MACVersion == 0 || pAd->FwVersion == 0 || pAd->ChipID == 0)
+        return STATUS_FAIL;
+
+    pAd->HifType = HIF_QL;
+    pAd->infType = INF_TYPE_PCIE;
+    LOG(LOG_OS, LOG_ERROR, "%s(): HWVer=0x%x, FWVer=0x%x, pAd->ChipID=0x%x", __func__, pAd->MACVersion, pAd->FwVersion,
+        pAd->ChipID);
+    if ((pAd->ChipID & 0xFFFF) != CHIP_ID_QL5290)
+        return STATUS_OK;
+
+    const u32 revision = reg_read(pAd, REG_HIF_SYS_REV);
+    LOG(LOG_OS, LOG_ERROR, "%s(): HIF_SYS_REV=0x%x", __func__, revision);
+    return revision == 0 ? STATUS_FAIL : STATUS_OK;
+}
+
+void VSMPInitPCIeDevice(PCIE_INIT_REQ *req, VSMP_ADAPTER *pAd)
+{
+    const u16 device_id = kern::pci_read_config16(req->pci_dev, req->device_id_offset);
+    pAd->OS_Handle->device_id = device_id;
+    LOG(LOG_OS, LOG_ERROR, "%s():device_id=0x%x", __func__, device_id);
+    pAd->OpStatusFlags &= ~OP_STATUS_PCIE_INIT;
+
+    req->result = 0;
+    if (ql_pci_chip_cfg(pAd, device_id) != STATUS_OK) {
+        LOG(LOG_OS, LOG_ERROR, "%s():pci configuration space can't be read", __func__);
+        return;
+    }
+    req->result = pAd->infType == 0 || VsmpRaDevCtrlInit(pAd, pAd->infType) == STATUS_OK;
+}
+
 // --- preparing a recognised chip for its first open ------------------------------------------------------------
 int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
 {

@@ -1,5 +1,6 @@
 #include "tests/fixtures/ring_board.h"
 
+#include "ql_wifi/embedded/common/interfaces/net_device.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/os/linux/log.h"

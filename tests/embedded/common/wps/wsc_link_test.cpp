@@ -4,8 +4,8 @@
 #include "platform/air/wps_peer.h"
 #include "platform/chip/firmware.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/entry/pci.h"
 #include "ql_wifi/mcu/fw_ids.h"
-#include "ql_wifi/os/linux/module.h"
 #include "tests/fixtures/bytes.h"
 
 #include <filesystem>

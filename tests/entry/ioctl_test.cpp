@@ -1,7 +1,10 @@
-#include "ql_wifi/os/linux/ioctl.h"
+#include "ql_wifi/entry/ioctl.h"
 
 #include "board/board.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/records/netdev.h"
+
+#include "tests/fixtures/bare_adapter.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
@@ -94,4 +97,18 @@ TEST_F(IoctlTest, ReplyIsWrittenToTheRequestOrTheUserBuffer)
     EXPECT_EQ(0, ioctl(SIOCGIWPRIV, nullptr, 13, &answer));
     EXPECT_EQ(13, answer.u.data.length);
     EXPECT_STREQ("rx", reinterpret_cast<const iw_priv_args *>(user)[12].name);
+}
+
+TEST(EepromIoctl, ReplyIsCutToTheUserBuffer)
+{
+    BareAdapter board;
+    u8 *user = board.kernel.mapUserMemory(8, 8, 8);
+    IOCTL_REQ_DATA request{user, 1, 4}; // the caller's argument has 1 character, and its buffer has room for 4 bytes
+    AP_E2PROM_IOCTL_PostCtrl(&request, "0123456");
+    EXPECT_EQ(4, request.length);
+    EXPECT_EQ(0, std::memcmp(user, "0123\0", 5));
+
+    request = {nullptr, 4, 4};
+    AP_E2PROM_IOCTL_PostCtrl(&request, "0123456");
+    board.kernel.unmapUserMemory(user);
 }

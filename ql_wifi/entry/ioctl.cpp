@@ -1,12 +1,14 @@
-#include "ql_wifi/os/linux/ioctl.h"
+#include "ql_wifi/entry/ioctl.h"
 
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
+#include "ql_wifi/entry/netdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/user.h"
 
 #include <algorithm>
+#include <cstring>
 #include <linux/if_arp.h>
 #include <linux/sockios.h>
 #include <linux/wireless.h>
@@ -272,6 +274,17 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
     if (result == 0 && !(row->needs & IN_RECORD))
         request->u.data.length = r.data.length;
     return result;
+}
+
+int VsPrivIoctlSetVal() { return IWPRIV_SET; }
+
+void AP_E2PROM_IOCTL_PostCtrl(IOCTL_REQ_DATA *request, const char *text)
+{
+    const u32 room = request->room;
+    request->length = u16(std::min<std::size_t>(std::strlen(text), room));
+    if (is_user_memory_accessible(request->pointer, request->length) &&
+        !copy_to_user(request->pointer, text, request->length))
+        LOG(LOG_OS, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);
 }
 
 // --- handlers of the wireless extensions -----------------------------------------------------------------------

@@ -1,26 +1,11 @@
-#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/entry/netdev.h"
 
 #include "board/board.h"
-#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <gtest/gtest.h>
 #include <linux/wireless.h>
-
-TEST(NetDev, DeviceGetsTheFirstFreeNameAndStartsWithoutCarrier)
-{
-    Board board({.load_driver = false});
-    board.kernel.addDevice("vn0");
-    board.kernel.loadModule(ql5290_module);
-    NetDevice *dev = board.kernel.device("vn1");
-    ASSERT_TRUE(dev);
-    EXPECT_FALSE(kern::carrier_ok(dev));
-    EXPECT_TRUE(kern::queue_stopped(dev));
-
-    board.open("vn1");
-    EXPECT_TRUE(kern::carrier_ok(dev));
-    EXPECT_FALSE(kern::queue_stopped(dev));
-}
 
 TEST(NetDev, StatisticsAreReadFromTheBssCounters)
 {

@@ -1,0 +1,19 @@
+// Where the kernel enters the driver with a card: registers the driver for PCI cards with a QL5290, probes and removes
+// a card, and requests its interrupt line.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+namespace kern {
+struct Module;
+struct PciDev;
+struct PciDeviceId;
+} // namespace kern
+
+extern const kern::Module ql5290_module; // the driver's kernel module
+
+int vs_pci_probe(kern::PciDev *, const kern::PciDeviceId *);
+void vs_pci_remove(kern::PciDev *);
+
+int VsmpOSIRQRequest(NetDevice *); // returns 0 or the kernel's error code
+int VsmpOSIRQRelease(NetDevice *, u32 inf_type, kern::PciDev *);
