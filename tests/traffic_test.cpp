@@ -4,8 +4,8 @@
 
 #include "platform/chip/data_path.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/dma_watchdog.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
-#include "ql_wifi/hw_ctrl/access/dma_watchdog.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 
 #include <gtest/gtest.h>

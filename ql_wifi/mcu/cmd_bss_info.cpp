@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/cmd_bss_info.h"
 
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
-#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/os/linux/lock.h"

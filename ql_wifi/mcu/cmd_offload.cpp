@@ -1,6 +1,6 @@
 #include "ql_wifi/mcu/cmd_offload.h"
 
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 
 // --- templates of beacons and TIM frames ------------------------------------------------------------------------

@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/fw_channel.h"
 
+#include "ql_wifi/embedded/common/start_stop/ser.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/mcu/fw_open.h"

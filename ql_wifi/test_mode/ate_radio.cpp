@@ -2,9 +2,9 @@
 
 #include "ql_wifi/chip/ql5290_cal.h"
 #include "ql_wifi/chip/ql5290_channel.h"
+#include "ql_wifi/embedded/common/power/radio_power.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/hw_ctrl/access/chip_setup.h"
-#include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"

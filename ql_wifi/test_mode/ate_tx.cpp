@@ -1,10 +1,10 @@
 #include "ql_wifi/test_mode/ate_tx.h"
 
+#include "ql_wifi/embedded/common/power/radio_power.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
-#include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_cmd.h"

@@ -3,11 +3,11 @@
 // with a deauthentication. If a station's frames get lost, the log lines of this file give the reason.
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/mac/rxd_print.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/ate.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/stations/ap_sync.h"
-#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"

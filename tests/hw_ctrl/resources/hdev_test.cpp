@@ -1,6 +1,6 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
-#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"

@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
-#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"

@@ -2,9 +2,9 @@
 
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/start_stop/ser.h"
 #include "ql_wifi/embedded/common/tasks/irq.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mac/ple_print.h"

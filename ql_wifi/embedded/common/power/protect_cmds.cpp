@@ -1,7 +1,7 @@
 // Private commands for tests: the protection mode of an interface, and the detection of a busy secondary channel (CCA).
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/private_commands.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 
 #include "ql_wifi/embedded/common/frames/frame_header.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"

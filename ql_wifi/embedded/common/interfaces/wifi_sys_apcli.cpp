@@ -1,8 +1,8 @@
 // The functions of wifi_sys.h for client links and their repeater clients.
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
-#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
-#include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
-#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
+#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
+#include "ql_wifi/embedded/common/interfaces/wifi_sys_records.h"
+#include "ql_wifi/embedded/common/interfaces/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

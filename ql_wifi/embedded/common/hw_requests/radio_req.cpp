@@ -1,10 +1,10 @@
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/requests.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
-#include "ql_wifi/hw_ctrl/requests.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_radio.h"

@@ -1,9 +1,9 @@
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/requests.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
-#include "ql_wifi/hw_ctrl/requests.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/os/linux/memory.h"
 

@@ -1,8 +1,8 @@
-#include "ql_wifi/hw_ctrl/access/ser.h"
+#include "ql_wifi/embedded/common/start_stop/ser.h"
 
 #include "board/board.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
 #include "ql_wifi/entry/pci.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "ql_wifi/mcu/fw_hif.h"
 #include "ql_wifi/os/linux/lock.h"

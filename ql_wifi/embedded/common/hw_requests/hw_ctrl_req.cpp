@@ -1,9 +1,9 @@
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/requests.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"
-#include "ql_wifi/hw_ctrl/requests.h"
 
 int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *pAd)
 {

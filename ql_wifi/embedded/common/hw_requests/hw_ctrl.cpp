@@ -1,7 +1,7 @@
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
 
+#include "ql_wifi/embedded/common/start_stop/ser.h"
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
-#include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"

@@ -1,7 +1,7 @@
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/packet.h"

@@ -1,4 +1,4 @@
-#include "ql_wifi/hw_ctrl/access/radio_power.h"
+#include "ql_wifi/embedded/common/power/radio_power.h"
 
 #include "ql_wifi/mcu/fw_ids.h"
 

@@ -1,7 +1,7 @@
-#include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
+#include "ql_wifi/embedded/common/interfaces/wifi_sys_records.h"
 
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
-#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"

@@ -1,4 +1,4 @@
-#include "ql_wifi/hw_ctrl/access/dma_watchdog.h"
+#include "ql_wifi/embedded/common/rings/dma_watchdog.h"
 
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/os/linux/lock.h"
