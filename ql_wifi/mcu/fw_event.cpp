@@ -1,9 +1,9 @@
 #include "ql_wifi/mcu/fw_event.h"
 
+#include "ql_wifi/entry/fw_event_handlers.h"
+#include "ql_wifi/entry/fw_event_payload.h"
 #include "ql_wifi/mcu/fw_channel.h"
 #include "ql_wifi/mcu/fw_cmd.h"
-#include "ql_wifi/mcu/fw_event_handlers.h"
-#include "ql_wifi/mcu/fw_event_payload.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"

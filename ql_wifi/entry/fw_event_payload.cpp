@@ -1,4 +1,4 @@
-#include "ql_wifi/mcu/fw_event_payload.h"
+#include "ql_wifi/entry/fw_event_payload.h"
 
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"

@@ -1,4 +1,4 @@
-#include "ql_wifi/mcu/fw_event_handlers.h"
+#include "ql_wifi/entry/fw_event_handlers.h"
 
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
