@@ -9,7 +9,7 @@
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/entry/ioctl.h"
 #include "ql_wifi/entry/pci.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -1,8 +1,8 @@
 #include "ql_wifi/mac/ple_print.h"
 
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/os/linux/log.h"

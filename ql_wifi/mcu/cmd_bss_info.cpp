@@ -1,8 +1,8 @@
 #include "ql_wifi/mcu/cmd_bss_info.h"
 
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"

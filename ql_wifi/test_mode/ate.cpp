@@ -1,10 +1,10 @@
 #include "ql_wifi/test_mode/ate.h"
 
-#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate_frame.h"

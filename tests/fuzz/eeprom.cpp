@@ -6,7 +6,7 @@
 
 #include "ql_wifi/chip/ql5290_cal.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 

@@ -1,9 +1,9 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/hw_ctrl/resources/rx_tracking.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mac/tx_status.h"
 #include "ql_wifi/os/linux/lock.h"

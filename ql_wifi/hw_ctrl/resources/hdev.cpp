@@ -1,12 +1,12 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include "ql_wifi/embedded/common/modes/wmode.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_find.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

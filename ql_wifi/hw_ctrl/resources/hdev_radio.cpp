@@ -1,14 +1,14 @@
 // The functions of hdev.h that read and change a band's channel, width, mode and radio state, and that copy its
 // settings to its interfaces.
 #include "ql_wifi/embedded/common/beacon/bcn.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_find.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
 
 static HDEV_RADIO_CTRL &first_radio(VSMP_ADAPTER *pAd) { return pAd->pHdevCfg->PhyCtrl[0].RadioCtrl; }

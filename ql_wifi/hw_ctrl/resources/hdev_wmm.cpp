@@ -1,9 +1,9 @@
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 
-#include "ql_wifi/embedded/common/transmit/mlme_edca.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_find.h"
+#include "ql_wifi/hw_ctrl/resources/mlme_edca.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 

@@ -1,8 +1,8 @@
 #include "ql_wifi/txbf/airtime/vow.h"
 
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/cmd_airtime.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -6,7 +6,7 @@
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include "platform/chip/asked.h"
 #include "platform/chip/firmware.h"

@@ -2,8 +2,8 @@
 
 #include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "tests/fixtures/one_card.h"
 

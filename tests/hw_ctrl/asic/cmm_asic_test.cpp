@@ -1,8 +1,8 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include "tests/fixtures/bare_adapter.h"
 #include "tests/fixtures/one_card.h"

@@ -1,6 +1,6 @@
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 
 #include "platform/chip/mac_tables.h"

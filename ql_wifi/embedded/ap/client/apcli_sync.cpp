@@ -20,7 +20,7 @@
 //   If the access point does not deauthenticate the link, the link disconnects after 30 s. The line then has "sub=apcli
 //   connect too long", and the log also reports missing beacons, although beacons arrive (apcli_monitor.cpp).
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
@@ -47,8 +47,8 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/timer.h"
 

@@ -10,8 +10,8 @@
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
 #include "ql_wifi/embedded/security/dot1x.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/private_commands.h"
 

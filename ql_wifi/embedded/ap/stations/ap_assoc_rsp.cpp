@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/memory.h"
 
 namespace {

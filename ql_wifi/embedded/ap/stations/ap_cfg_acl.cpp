@@ -2,8 +2,8 @@
 // admits.
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
-#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
+#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"

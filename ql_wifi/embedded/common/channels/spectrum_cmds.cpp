@@ -5,11 +5,11 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
-#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/private_commands.h"
 

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
@@ -8,9 +7,10 @@
 #include "ql_wifi/embedded/mgmt/sta_info.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_fw.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mac/ple_print.h"
 #include "ql_wifi/mac/wtbl.h"

@@ -2,8 +2,8 @@
 
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
 #include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -6,7 +6,7 @@
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_edca.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 #include "ql_wifi/embedded/common/profile/profile_edca.h"
 
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
-#include "ql_wifi/embedded/common/transmit/mlme_edca.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/mlme_edca.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include <algorithm>
 

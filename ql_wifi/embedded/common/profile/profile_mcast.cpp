@@ -1,7 +1,7 @@
 // Applies the profile's keys for the transmit rate of multicast frames. Their first value is always for 2.4 GHz,
 // although most lists of a merged profile begin with 5 GHz.
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include <algorithm>
 

@@ -13,7 +13,7 @@
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/embedded/security/sec_defaults.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/common/transmit/mlme_tx_pci.h"
 
 #include "ql_wifi/embedded/common/frames/frame_header.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
@@ -11,6 +10,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

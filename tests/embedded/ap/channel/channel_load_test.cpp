@@ -3,8 +3,8 @@
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include "platform/air/root_ap.h"
 

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"

@@ -4,8 +4,8 @@
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/regulatory.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "tests/fixtures/radio.h"
 
 #include <cstring>

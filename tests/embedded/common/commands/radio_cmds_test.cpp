@@ -1,7 +1,7 @@
 // Private commands for radio settings: thresholds, transmit power, slot time, protection and counters.
 #include "tests/fixtures/testbed.h"
 
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"

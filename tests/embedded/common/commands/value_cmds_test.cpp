@@ -4,7 +4,7 @@
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

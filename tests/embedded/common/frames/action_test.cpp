@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/frames/action.h"
 
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/station.h"
 #include "tests/fixtures/testbed.h"

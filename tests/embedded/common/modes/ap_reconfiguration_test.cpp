@@ -2,8 +2,8 @@
 // must agree, and stations can exchange data. air.watcher reports each beacon that does not match the radio.
 #include "tests/fixtures/testbed.h"
 
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include <gtest/gtest.h>
 

@@ -5,8 +5,8 @@
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/records/assoc_req.h"
 #include "tests/fixtures/radio.h"
 

@@ -3,7 +3,7 @@
 
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include "platform/chip/firmware.h"
 

@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/common/profile/profile_merge.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/embedded/common/start_stop/user_cfg.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/memory.h"
 
 #include <gtest/gtest.h>

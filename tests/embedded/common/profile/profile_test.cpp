@@ -4,7 +4,7 @@
 
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"

@@ -1,9 +1,9 @@
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 
 #include "board/board.h"
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
-#include "ql_wifi/embedded/common/interfaces/request_target.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/resources/request_target.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 

@@ -1,4 +1,4 @@
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "tests/fixtures/radio.h"

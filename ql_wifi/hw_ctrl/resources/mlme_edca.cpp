@@ -1,4 +1,4 @@
-#include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/hw_ctrl/resources/mlme_edca.h"
 
 #include "ql_wifi/os/linux/memory.h"
 
