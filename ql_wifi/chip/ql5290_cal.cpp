@@ -1,6 +1,5 @@
 #include "ql_wifi/chip/ql5290_cal.h"
 
-#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -112,6 +111,23 @@ DcocFreq dcoc_record_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
     default:
         return {freq, true};
     }
+}
+
+// freq: MHz. Returns the number of the calibration group that contains the frequency, or -1.
+s32 ChannelFreqToGroup(u32 freq)
+{
+    constexpr struct {
+        u32 first, last;
+    } groups[] = {
+        {0, 2484},    {4850, 5140}, {5145, 5250}, {5255, 5360}, {5365, 5470},
+        {5475, 5580}, {5585, 5690}, {5695, 5800}, {5805, 5950},
+    };
+    for (u32 group = 0; group < std::size(groups); group++) {
+        if (freq >= groups[group].first && freq <= groups[group].last)
+            return s32(group);
+    }
+    LOG(LOG_HW, LOG_ERROR, "%s : Can't find group for [%d]. \n", __func__, freq);
+    return -1;
 }
 
 u32 dpd_record_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)

@@ -1,10 +1,6 @@
 // Private commands that print MAC registers and the settings that belong to them.
-#include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
-#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
-#include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -98,6 +94,13 @@ void print_registers(const VSMP_ADAPTER *pAd, std::span<const RegisterRow> rows)
         PRINT(row.text, (reg_read(pAd, row.offset) >> row.lowest_bit & ((1u << row.bits) - 1)) + row.plus);
 }
 
+int ShowPseInfo(VSMP_ADAPTER *pAd, char *)
+{
+    if (is_ql5290(pAd))
+        dump_dmac_pse_info(pAd);
+    return TRUE;
+}
+
 // The following four commands return FALSE even after they have printed everything, because scripts rely on it.
 int ShowTmacInfo(VSMP_ADAPTER *pAd, char *)
 {
@@ -146,31 +149,6 @@ int show_cca_info(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- bursts and protection ------------------------------------------------------------------------------------------
-int show_tx_burst_info(VSMP_ADAPTER *pAd, char *)
-{
-#define PRINT_HW(...) LOG_PIECE(LOG_HW, LOG_OFF, __VA_ARGS__)
-    PRINT_HW("[%s]\n", "dump_tx_burst_info");
-    s32 last_bss = -1;
-    for (u32 slot = 0; slot < WDEV_NUM_MAX && pAd->wdev_list[slot]; slot++) {
-        const WDEV *wdev = pAd->wdev_list[slot];
-        const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
-        if (s32(bss.BssIndex) != last_bss) {
-            const EDCA_SET *edca = HcGetEdca(pAd, wdev);
-            if (!edca)
-                break;
-            PRINT_HW("<bss_%x>\n", bss.BssIndex);
-            PRINT_HW(" |-[wmm_idx]: %x\n", edca->WmmSet);
-            PRINT_HW(" |-[bitmap]: %08x\n |-[prio:level]:", bss.PrioBitmap);
-            show_tx_burst_values(bss.TxopArray);
-            last_bss = s32(bss.BssIndex);
-        }
-        PRINT_HW(" |---<wdev_%x>\n", slot);
-        PRINT_HW("      |-[bitmap]: %08x\n      |-[prio:level]:", wdev->asked.TxBurstPrios);
-        show_tx_burst_values(wdev->asked.TxBurstTxop);
-    }
-    return TRUE;
-}
-
 int ShowManualTxOP(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 manual = 0; // there is no way to set the TXOP manually
@@ -198,32 +176,10 @@ int show_protect_info(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- commands that are implemented in other files -------------------------------------------------------------------
-int show_wifi_sys(VSMP_ADAPTER *pAd, char *)
-{
-    WifiSysInfoDump(pAd);
-    return TRUE;
-}
-
-int ShowPseInfo(VSMP_ADAPTER *pAd, char *)
-{
-    if (is_ql5290(pAd))
-        dump_dmac_pse_info(pAd);
-    return TRUE;
-}
-
-int ShowCutThroughInfo(VSMP_ADAPTER *pAd, char *)
-{
-    if (pAd->PktTokenCtrl)
-        dump_ct_token_list(pAd->PktTokenCtrl, 1);
-    return TRUE;
-}
-
 constexpr PRIV_CMD_ENTRY kShow[] = {
-    {"txopinfo", show_tx_burst_info}, {"wifi_sys", show_wifi_sys},        {"tmacinfo", ShowTmacInfo},
-    {"agginfo", ShowAggInfo},         {"manual_txop", ShowManualTxOP},    {"pseinfo", ShowPseInfo},
-    {"psedata", ShowPseData},         {"protectinfo", show_protect_info}, {"ccainfo", show_cca_info},
-    {"ctinfo", ShowCutThroughInfo},
+    {"tmacinfo", ShowTmacInfo}, {"agginfo", ShowAggInfo}, {"manual_txop", ShowManualTxOP},
+    {"pseinfo", ShowPseInfo},   {"psedata", ShowPseData}, {"protectinfo", show_protect_info},
+    {"ccainfo", show_cca_info},
 };
 
 } // namespace

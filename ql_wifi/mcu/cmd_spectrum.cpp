@@ -1,6 +1,6 @@
 #include "ql_wifi/mcu/cmd_spectrum.h"
 
-#include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mcu/capture_sample.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/mcu/cmd_register.h"
@@ -43,6 +43,16 @@ static int run_spectrum_step(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSM
     LOG(LOG_FW, LOG_TRACE, "%s:(ret = %d)", name, ret);
     LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", name);
     return ret;
+}
+
+u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 capture_node = 0x10C04;
+    LOG(LOG_CFG, LOG_TRACE, "%s----------------->\n", __func__);
+    const u32 node = reg_read(pAd, capture_node) & 0xFFFF;
+    LOG(LOG_CFG, LOG_TRACE, "%s : CaptureNode = 0x%08x\n", __func__, node);
+    LOG(LOG_CFG, LOG_TRACE, "%s<-----------------\n", __func__);
+    return node;
 }
 
 // --- has the capture ended? -------------------------------------------------------------------------------------

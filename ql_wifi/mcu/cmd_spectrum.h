@@ -1,11 +1,13 @@
 // Commands to the firmware that capture raw I/Q samples of the receiver. The driver writes the samples to two text
-// files. All functions sleep.
+// files. All functions except Get_Icap_WifiSpec_Capture_Node_Info() sleep.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_rf_test.h"
 
 #include <span>
 
+// Returns the capture node: the point in the receiver where the chip takes samples.
+u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *);
 [[nodiscard]] int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
 // QlCmdWifiSpectrumResultGet() returns this value if the firmware did not read or write a register.
 constexpr int CAPTURE_UNKNOWN = 2;

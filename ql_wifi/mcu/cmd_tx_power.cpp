@@ -1,10 +1,9 @@
 #include "ql_wifi/mcu/cmd_tx_power.h"
 
-#include "ql_wifi/embedded/common/power/tx_power_cfg.h"
+#include "ql_wifi/hw_ctrl/radio/power_tables.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/ate.h"
-#include "ql_wifi/test_mode/ate_radio.h"
 
 enum : u8 { // first byte of an EXT_CMD_ID_TX_POWER_FEATURE_CTRL command; CmdTxBfTxPwrBackOff() sends the value 3
     TX_POWER_ACTION_SKU_CTRL = 0,

@@ -1,12 +1,11 @@
 #include "ql_wifi/test_mode/ate.h"
 
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
-#include "ql_wifi/hw_ctrl/access/chip_setup.h"
-#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate_frame.h"
 #include "ql_wifi/test_mode/ate_log.h"
 #include "ql_wifi/test_mode/ate_start.h"
@@ -51,17 +50,6 @@ void ATEExit(VSMP_ADAPTER *pAd)
     QL_ATEReleaseLogDump(pAd); // log buffers and frame sequences may exist although no test runs
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         end_and_free_mps_sequence(pAd, band);
-}
-
-void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)
-{
-    constexpr u16 gain_and_attenuation = 0x76;
-    u16 word = 0;
-    vs54xx_eeprom_read16(pAd, gain_and_attenuation, &word);
-    const u8 gain = u8(word);
-    pAd->TssiGain = gain != 0 && gain != 0xFF ? gain & 0xF : 3;
-    LOG(LOG_BF, LOG_TRACE, "%s: EEPROM_TSSI_GAIN_AND_ATTENUATION = 0x%X, pAd->TssiGain=0x%x\n", __func__, gain,
-        pAd->TssiGain);
 }
 
 // --- bands and interfaces ------------------------------------------------------------------------------------------

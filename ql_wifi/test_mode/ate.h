@@ -12,7 +12,6 @@ struct WDEV;
 // --- open and close of the card ------------------------------------------------------------------------------------
 void vsmp_ate_init(VSMP_ADAPTER *);
 void ATEExit(VSMP_ADAPTER *); // ends a running test, but doesn't start the access point again
-void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 
 // --- start and stop of a test --------------------------------------------------------------------------------------
 // Starts a test, which stops the access point. If a test is already running, stops its transmission and reception on

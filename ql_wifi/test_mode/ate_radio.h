@@ -94,11 +94,7 @@ struct ATE_RX_FILTER {
 // Always returns an error: test mode has no sounding.
 [[nodiscard]] inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; }
 
-// --- frequencies, and values of the EEPROM ---------------------------------------------------------------------
-u32 QlATECh2Freq(u32 channel, u32 channel_band); // returns MHz, or 0 for an unknown channel
-// Returns the offset in the EEPROM image at which the transmit power of this antenna on this channel is stored. Returns
-// 0 for an unknown channel or antenna.
-u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna);
+// --- received power --------------------------------------------------------------------------------------------
 // Returns "rssi" plus the correction that the EEPROM image contains for this path. channel_band: 0 for 2.4 GHz, 1 for 5
 // GHz.
 s32 QlATERSSIOffset(VSMP_ADAPTER *, s32 rssi, u32 path, u32 channel_band);

@@ -131,12 +131,3 @@ TEST(AteRadioDbdc, AntennaOfOtherBandIsIgnored)
     testbed.wait(1);
     EXPECT_EQ(0x500u, testbed.qchip.peekAt(0x810600E0) & 0xF00);
 }
-
-TEST(AteChannel, MapsToFrequencyAndTxPowerOffset)
-{
-    EXPECT_EQ((std::vector{5180u, 2484u, 4917u, 0u, 2412u}),
-              (std::vector{QlATECh2Freq(36, 1), QlATECh2Freq(14, 0), QlATECh2Freq(183, 1), QlATECh2Freq(5, 1),
-                           QlATECh2Freq(1, 0)}));
-    EXPECT_EQ((std::vector{88u, 367u, 0u}),
-              (std::vector{QlATEGetTxPwrGroup(6, 0, 0), QlATEGetTxPwrGroup(48, 1, 3), QlATEGetTxPwrGroup(6, 0, 4)}));
-}

@@ -17,6 +17,7 @@
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/feature_ctrl.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/embedded/common/interfaces/peer_removal.h"
 #include "ql_wifi/embedded/common/interfaces/wifi_sys.h"

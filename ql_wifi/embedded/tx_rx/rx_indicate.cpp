@@ -12,6 +12,18 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
+void announce_802_3_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8)
+{
+    ASSERT_TEXT(pkt, "pPacket");
+    if (!pkt)
+        return;
+
+    if (MATPktRxNeedConvert(pAd, pkt->dev) && MATEngineRxHandle(pAd, pkt))
+        return VSMPFreeNdisPacket(pAd, pkt);
+    VsmpOsPktProtocolAssign(pkt);
+    VsmpOsPktRcvHandle(pkt);
+}
+
 namespace {
 
 constexpr u8 TPID[2] = {0x81, 0x00};

@@ -26,3 +26,6 @@ std::span<u8> amsdu_body(const RX_BLK *); // returns the subframes of an A-MSDU
 // the interface there.
 u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len, u8 op_mode);
 void Announce_or_Forward_802_3_Packet(VSMP_ADAPTER *, NDIS_PACKET *, u8 wdev_idx, u8 op_mode);
+// Passes an Ethernet frame to the network stack. If a client link has received the frame, its destination is first
+// replaced by the address of the host behind the link. MATEngineRxHandle() may also drop the frame.
+void announce_802_3_packet(VSMP_ADAPTER *, NDIS_PACKET *, u8 op_mode);

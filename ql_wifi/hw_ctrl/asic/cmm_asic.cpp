@@ -1,15 +1,9 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 
-#include "ql_wifi/embedded/ap/channel/ap_qload.h"
-#include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
-#include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
-#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
-#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -80,43 +74,6 @@ void print_edca(const VSMP_ADAPTER *pAd, const EDCA_SET *edca)
     for (u32 ac = 0; ac < WMM_QUE_NUM; ac++)
         LOG(LOG_HW, LOG_TRACE, lines[ac], edca->Aifsn[ac], edca->Cwmin[ac], edca->Cwmax[ac], edca->Txop[ac] * 32,
             edca->Acm[ac]);
-}
-
-// True: the modes of the first band include those of the channel, so its radio may change from 2.4 to 5 GHz or back.
-bool may_band_change_to_channel(VSMP_ADAPTER *pAd, u8 channel)
-{
-    const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
-    return phy_mode & (is_5g_channel(channel) ? WMODE_5G : WMODE_2G);
-}
-
-void switch_band_to_channel(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
-{
-    // the centre of a wide channel differs from its primary channel
-    const bool is_narrow = scan || central_channel == band_channel;
-    const u8 bw = is_narrow ? u8(BW_20) : decide_phy_bw_by_channel(pAd, central_channel);
-    QBSS_LoadStatusClear(pAd, central_channel);
-
-    CHANNEL_SWITCH_CFG cfg{};
-    cfg.ControlChannel = bw == BW_20 ? central_channel : band_channel;
-    cfg.ControlChannel2 = bw == BW_8080 ? pAd->CommonCfg.vht_cent_ch2 : 0;
-    cfg.CentralChannel = central_channel;
-    cfg.Bw = bw;
-    cfg.bScan = scan;
-    cfg.BandIdx = HcGetBandByChannel(pAd, central_channel);
-    cfg.TxStream = tx_path_num_of_band(pAd, cfg.BandIdx);
-    cfg.RxStream = rx_path_num_of_band(pAd, cfg.BandIdx);
-    cfg.bDnlCal = DfsSwitchCheck(pAd, cfg.ControlChannel);
-
-    HcSuspendMSDUTxByChannel(pAd, cfg.ControlChannel);
-    if (!scan) {
-        u8 ext_cha = EXT_CHA_NONE;
-        if (central_channel != cfg.ControlChannel)
-            ext_cha = central_channel < cfg.ControlChannel ? EXT_CHA_BELOW : EXT_CHA_ABOVE;
-        HcUpdateRadio(pAd, bw, central_channel, cfg.ControlChannel2);
-        HcUpdateExtCha(pAd, central_channel, ext_cha);
-    }
-    pAd->archOps.archSwitchChannel(pAd, cfg);
-    HcUpdateMSDUTxAllowByChannel(pAd, cfg.ControlChannel);
 }
 
 u32 station_table_entry_kind(const MAC_TABLE_ENTRY *entry)
@@ -207,32 +164,6 @@ int AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
     if (status != 0)
         LOG(LOG_HW, LOG_ERROR, "%s(): SetMacTxRx failed!", __func__);
     return status;
-}
-
-void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
-{
-    const bool is_5g = is_5g_channel(central_channel);
-    const u8 rf_cap = is_5g ? RF_CAP_5G : RF_CAP_2G;
-    const u8 band_channel = HcGetChannelByRf(pAd, rf_cap);
-    if (IsHcRadioCurStatOffByChannel(pAd, central_channel))
-        return;
-    const bool serves = HcIsRfSupport(pAd, rf_cap) && is_5g_channel(band_channel) == is_5g;
-    if (!serves && !may_band_change_to_channel(pAd, central_channel)) {
-        LOG(LOG_HW, LOG_ERROR, "%s(): Channel is not match!", __func__);
-        return;
-    }
-
-    if (pAd->chipCap.hif_type == HIF_QL && pAd->archOps.archSwitchChannel)
-        switch_band_to_channel(pAd, central_channel, band_channel, scan);
-    VSMPSetAGCInitValue(pAd, scan ? u8(BW_20) : u8(HcGetBwByRf(pAd, rf_cap)));
-}
-
-void AsicSetChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 bw, u8 control_channel, u8 scan)
-{
-    HcBbpSetBwByChannel(pAd, bw, central_channel);
-    bbp_set_ctrlch(pAd, control_channel);
-    AsicSetCtrlCh(pAd, control_channel);
-    AsicSwitchChannel(pAd, central_channel, scan);
 }
 
 int AsicDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
@@ -423,12 +354,6 @@ int AsicResendSlotTime(VSMP_ADAPTER *pAd, u8 band)
     return send_slot_time(pAd, flags_any(&pAd->OpStatusFlags, short_slot_flag(band)), band);
 }
 
-void AsicUpdateProtect(VSMP_ADAPTER *pAd)
-{
-    if (!ate_running(pAd))
-        HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
-}
-
 int AsicUpdateRtsThld(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
 {
     constexpr AsicOp update{"AsicUpdateRtsThld", &ARCH_OPS::archUpdateRtsThld};
@@ -460,21 +385,6 @@ void AsicSetRDG(VSMP_ADAPTER *pAd, u8 wcid, u8 band, u8 init, u8 responder)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE);
     else if (done)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE);
-}
-
-int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
-{
-    if (!pAd->archOps.archSetReptFuncEnable) {
-        AsicNotSupportFunc(pAd, __func__);
-        return 0;
-    }
-    if (!enable)
-        RepeaterCtrlExit(pAd);
-    else if (!pAd->ApCfg.RepeaterEnable) // RepeaterEnable is TRUE already if the profile enables the repeater
-        RepeaterCtrlInit(pAd);
-    if (enable && !pAd->ApCfg.RepeaterEnable) // RepeaterCtrlInit() had no memory
-        return STATUS_FAIL;
-    return pAd->archOps.archSetReptFuncEnable(pAd, enable);
 }
 
 void record_tx_results(MAC_TABLE_ENTRY *entry, u32 sent, u32 failed)

@@ -91,12 +91,6 @@ inline constexpr AsicOp AsicBbpInitFromEEPROM{nullptr, &CHIP_OPS::ChipBbpInitFro
 inline void AsicLockChannel(VSMP_ADAPTER *, u8) {}
 
 // --- operations that do more than call the chip's function -----------------------------------------------------------
-// Both functions tune the band that supports the channel, but not while the band's radio is off. AsicSetChannel() first
-// sets the channel width, even if the radio is off. AsicSwitchChannel() is an exported symbol, which other kernel
-// modules may call.
-void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
-void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);
-
 [[nodiscard]] int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
 [[nodiscard]] int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 // Returns the index of the own MAC address with which the card communicates with this peer.
@@ -114,13 +108,10 @@ void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
 bool uses_short_slot_time(VSMP_ADAPTER *, u8 channel);         // true: the channel's band uses the short slot time
 [[nodiscard]] int AsicResendSlotTime(VSMP_ADAPTER *, u8 band); // sends the slot time in use again, after a factory test
-// Requests an update of the protection on all bands, and doesn't wait for it. Does nothing in test mode.
-void AsicUpdateProtect(VSMP_ADAPTER *);
 [[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int AsicRtsOnOff(WDEV *, u8 enable);
 [[nodiscard]] int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
 void AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
-[[nodiscard]] int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
 
 // Reads the chip's TX counters of a station and adds them to the driver's statistics, because reading clears them. If
 // the firmware adapts the rates, TxSuccessCount and TxFailCount are not changed: update_tx_totals() updates them.

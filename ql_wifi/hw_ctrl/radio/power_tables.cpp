@@ -254,3 +254,41 @@ s8 SKUTxPwrOffsetGet(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 phy_mode, u8 mcs, u8 
     LOG(LOG_POWER, LOG_OFF, "\33[34m%s: cPowerOffset: 0x%x (%d) !!!\n\33[0m", __func__, offset, offset);
     return pAd->TestSkuOn[band] ? offset : 0;
 }
+
+// --- power in the EEPROM image --------------------------------------------------------------------------------------
+u8 TxPowerGetChBand(u8 band, u8 central_channel) { return band || is_5g_channel(central_channel); }
+
+u32 QlATECh2Freq(u32 channel, u32 channel_band)
+{
+    struct RANGE {
+        u8 band, first, last;
+        u16 base, step;
+    };
+    static constexpr RANGE ranges[] = {
+        {0, 1, 13, 2407, 5},    {0, 14, 14, 2484, 0},   {1, 6, 6, 5032, 0},     {1, 7, 181, 5000, 5},
+        {1, 182, 182, 4912, 0}, {1, 183, 183, 4917, 0}, {1, 184, 196, 4000, 5},
+    };
+    for (const RANGE &range : ranges)
+        if (range.band == channel_band && channel >= range.first && channel <= range.last)
+            return range.base + range.step * channel;
+    return 0;
+}
+
+struct POWER_GROUP {
+    u16 above, up_to; // MHz
+    u16 offset[4];    // offset in the EEPROM image, for each antenna
+};
+static constexpr POWER_GROUP txpwr_group_map[] = {
+    {2407, 2484, {88, 94, 100, 106}},   {4910, 5140, {112, 152, 322, 362}}, {5140, 5250, {117, 157, 327, 367}},
+    {5250, 5360, {122, 162, 332, 372}}, {5360, 5470, {127, 167, 337, 377}}, {5470, 5580, {132, 172, 342, 382}},
+    {5580, 5690, {137, 177, 347, 387}}, {5690, 5800, {142, 182, 352, 392}}, {5800, 5925, {147, 187, 357, 397}},
+};
+
+u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna)
+{
+    const u32 freq = QlATECh2Freq(channel, channel_band);
+    for (const POWER_GROUP &group : txpwr_group_map)
+        if (freq > group.above && freq <= group.up_to && antenna < std::size(group.offset))
+            return group.offset[antenna];
+    return 0;
+}

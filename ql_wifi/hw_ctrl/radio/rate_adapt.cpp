@@ -175,6 +175,15 @@ void fix_rate(MAC_TABLE_ENTRY *entry)
                         .Ldpc = u8(rate.ldpc ? 3 : 0)};
 }
 
+void count_tx_by_mcs(MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate, u32 sent, u32 failed)
+{
+    const u32 mcs = rate.MODE == MODE_VHT ? rate.MCS & 0xF : rate.MCS;
+    if (rate.MODE < MODE_HTMIX || mcs >= std::size(entry->McsTxCount))
+        return;
+    entry->McsTxCount[mcs] += sent;
+    entry->McsTxFailCount[mcs] += std::min(failed, sent);
+}
+
 void update_peer_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     const u8 before = entry->HTPhyMode.BW, now = max_tx_width_to_peer(pAd, entry);

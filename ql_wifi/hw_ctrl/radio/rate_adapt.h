@@ -1,5 +1,5 @@
 // Rate adaptation. The firmware chooses the rates for each station. The functions in this file send it the station's
-// capabilities.
+// capabilities, and count the frames sent at each MCS.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_elements.h"
@@ -37,6 +37,10 @@ struct PEER_RATES {
     u16 VhtRxMcsMap;
 };
 void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *, const PEER_RATES *);
+
+// Adds the numbers of sent and failed frames to the station's counters for this MCS. Ignores CCK and OFDM rates, which
+// have no such counters.
+void count_tx_by_mcs(MAC_TABLE_ENTRY *, TX_RATE_WORD, u32 sent, u32 failed);
 
 // --- parameters of rate adaptation, and the elements of a station record that contain them ----------------------
 void raWrapperEntrySet(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, RA_ENTRY_INFO *);

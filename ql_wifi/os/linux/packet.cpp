@@ -1,6 +1,5 @@
 #include "ql_wifi/os/linux/packet.h"
 
-#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -221,19 +220,7 @@ NDIS_PACKET *VsmpOsPktIappMakeUp(NetDevice *dev, const u8 *station)
     return pkt;
 }
 
-// --- receive path to the network stack ------------------------------------------------------------------
-
-void announce_802_3_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8)
-{
-    ASSERT_TEXT(pkt, "pPacket");
-    if (!pkt)
-        return;
-
-    if (MATPktRxNeedConvert(pAd, pkt->dev) && MATEngineRxHandle(pAd, pkt))
-        return VSMPFreeNdisPacket(pAd, pkt);
-    VsmpOsPktProtocolAssign(pkt);
-    VsmpOsPktRcvHandle(pkt);
-}
+// --- connection state -----------------------------------------------------------------------------------
 
 void VSMP_IndicateMediaState(VSMP_ADAPTER *pAd, u32 state)
 {

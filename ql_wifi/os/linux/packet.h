@@ -94,5 +94,4 @@ int VSMPL2FrameTxAction(VSMP_ADAPTER *, NetDevice *, L2SendFunction, u8 if_idx, 
 NDIS_PACKET *VsmpOsPktIappMakeUp(NetDevice *, const u8 *station);
 inline void VsmpOsPktProtocolAssign(NDIS_PACKET *pkt) { pkt->protocol = kern::eth_type_trans(pkt, pkt->dev); }
 inline void VsmpOsPktRcvHandle(NDIS_PACKET *pkt) { kern::netif_rx(pkt); }
-void announce_802_3_packet(VSMP_ADAPTER *, NDIS_PACKET *, u8 op_mode);
 void VSMP_IndicateMediaState(VSMP_ADAPTER *, u32 state);

@@ -114,3 +114,12 @@ TEST(TxPowerOffset, OffsetDependsOnRateAndNumberOfStreams)
         EXPECT_EQ(-6, SKUTxPwrOffsetGet(card.pAd, 1, c.bw, c.mode, c.mcs, c.nss, c.spe)) << c.entry;
     }
 }
+
+TEST(ChannelPower, ChannelMapsToFrequencyAndTxPowerOffset)
+{
+    EXPECT_EQ((std::vector{5180u, 2484u, 4917u, 0u, 2412u}),
+              (std::vector{QlATECh2Freq(36, 1), QlATECh2Freq(14, 0), QlATECh2Freq(183, 1), QlATECh2Freq(5, 1),
+                           QlATECh2Freq(1, 0)}));
+    EXPECT_EQ((std::vector{88u, 367u, 0u}),
+              (std::vector{QlATEGetTxPwrGroup(6, 0, 0), QlATEGetTxPwrGroup(48, 1, 3), QlATEGetTxPwrGroup(6, 0, 4)}));
+}

@@ -1,5 +1,6 @@
 #include "tests/fixtures/bare_adapter.h"
 
+#include "ql_wifi/embedded/tx_rx/rx_indicate.h"
 #include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/os/linux/packet.h"
 

@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/ap/channel/ap_coexist.h"
 
 #include "ql_wifi/embedded/ap/ap_radio.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
-#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"

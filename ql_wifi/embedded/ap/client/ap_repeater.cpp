@@ -560,6 +560,21 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
     os_zero_mem(pAd->ReptMapHash, sizeof pAd->ReptMapHash);
 }
 
+int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
+{
+    if (!pAd->archOps.archSetReptFuncEnable) {
+        AsicNotSupportFunc(pAd, __func__);
+        return 0;
+    }
+    if (!enable)
+        RepeaterCtrlExit(pAd);
+    else if (!pAd->ApCfg.RepeaterEnable) // RepeaterEnable is TRUE already if the profile enables the repeater
+        RepeaterCtrlInit(pAd);
+    if (enable && !pAd->ApCfg.RepeaterEnable) // RepeaterCtrlInit() had no memory
+        return STATUS_FAIL;
+    return pAd->archOps.archSetReptFuncEnable(pAd, enable);
+}
+
 // --- maintenance, every 2 s ----------------------------------------------------------------------------------------
 void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
 {

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg.h"
 
-#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"

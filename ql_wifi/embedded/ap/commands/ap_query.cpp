@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
+#include "ql_wifi/mcu/cmd_spectrum.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/private_commands.h"
 

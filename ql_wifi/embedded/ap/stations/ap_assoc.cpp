@@ -22,6 +22,7 @@
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
+#include "ql_wifi/embedded/tx_rx/rx_indicate.h"
 #include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/frames/vendor_ie.h"
+#include "ql_wifi/embedded/tx_rx/rx_indicate.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"

@@ -42,5 +42,3 @@ u8 channel_on_air(const VSMP_ADAPTER *, u8 channel);
 // --- countries and frequencies --------------------------------------------------------------------------------------
 u8 GetCountryRegionFromCountryCode(const VSMP_ADAPTER *); // returns RD_REGION_*
 void VSMP_MapChannelID2KHZ(u8 channel, u32 *khz);
-// freq: MHz. Returns the number of the calibration group that contains the frequency, or -1.
-s32 ChannelFreqToGroup(u32 freq);

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
@@ -14,7 +15,9 @@
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -59,6 +62,70 @@ static void store_channel_and_clear_dfs_stop(VSMP_ADAPTER *pAd, u8 channel)
     if (is_5g_channel(channel)) // DfsStopWifi means that radar has closed all channels, but this one is usable
         pAd->DfsParameter.DfsStopWifi = FALSE;
     store_band_channel_and_cancel_csa(pAd, channel);
+}
+
+// --- tuning the radio -----------------------------------------------------------------------------------------------
+// True: the modes of the first band include those of the channel, so its radio may change from 2.4 to 5 GHz or back.
+static bool may_band_change_to_channel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
+    return phy_mode & (is_5g_channel(channel) ? WMODE_5G : WMODE_2G);
+}
+
+static void switch_band_to_channel(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
+{
+    // the centre of a wide channel differs from its primary channel
+    const bool is_narrow = scan || central_channel == band_channel;
+    const u8 bw = is_narrow ? u8(BW_20) : decide_phy_bw_by_channel(pAd, central_channel);
+    QBSS_LoadStatusClear(pAd, central_channel);
+
+    CHANNEL_SWITCH_CFG cfg{};
+    cfg.ControlChannel = bw == BW_20 ? central_channel : band_channel;
+    cfg.ControlChannel2 = bw == BW_8080 ? pAd->CommonCfg.vht_cent_ch2 : 0;
+    cfg.CentralChannel = central_channel;
+    cfg.Bw = bw;
+    cfg.bScan = scan;
+    cfg.BandIdx = HcGetBandByChannel(pAd, central_channel);
+    cfg.TxStream = tx_path_num_of_band(pAd, cfg.BandIdx);
+    cfg.RxStream = rx_path_num_of_band(pAd, cfg.BandIdx);
+    cfg.bDnlCal = DfsSwitchCheck(pAd, cfg.ControlChannel);
+
+    HcSuspendMSDUTxByChannel(pAd, cfg.ControlChannel);
+    if (!scan) {
+        u8 ext_cha = EXT_CHA_NONE;
+        if (central_channel != cfg.ControlChannel)
+            ext_cha = central_channel < cfg.ControlChannel ? EXT_CHA_BELOW : EXT_CHA_ABOVE;
+        HcUpdateRadio(pAd, bw, central_channel, cfg.ControlChannel2);
+        HcUpdateExtCha(pAd, central_channel, ext_cha);
+    }
+    pAd->archOps.archSwitchChannel(pAd, cfg);
+    HcUpdateMSDUTxAllowByChannel(pAd, cfg.ControlChannel);
+}
+
+void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
+{
+    const bool is_5g = is_5g_channel(central_channel);
+    const u8 rf_cap = is_5g ? RF_CAP_5G : RF_CAP_2G;
+    const u8 band_channel = HcGetChannelByRf(pAd, rf_cap);
+    if (IsHcRadioCurStatOffByChannel(pAd, central_channel))
+        return;
+    const bool serves = HcIsRfSupport(pAd, rf_cap) && is_5g_channel(band_channel) == is_5g;
+    if (!serves && !may_band_change_to_channel(pAd, central_channel)) {
+        LOG(LOG_HW, LOG_ERROR, "%s(): Channel is not match!", __func__);
+        return;
+    }
+
+    if (pAd->chipCap.hif_type == HIF_QL && pAd->archOps.archSwitchChannel)
+        switch_band_to_channel(pAd, central_channel, band_channel, scan);
+    VSMPSetAGCInitValue(pAd, scan ? u8(BW_20) : u8(HcGetBwByRf(pAd, rf_cap)));
+}
+
+void AsicSetChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 bw, u8 control_channel, u8 scan)
+{
+    HcBbpSetBwByChannel(pAd, bw, central_channel);
+    bbp_set_ctrlch(pAd, control_channel);
+    AsicSetCtrlCh(pAd, control_channel);
+    AsicSwitchChannel(pAd, central_channel, scan);
 }
 
 // --- switch without an announcement ---------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-// Switches the band of an interface to another channel.
+// Switches the band of an interface to another channel, and tunes the radio.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -22,3 +22,9 @@ void store_band_channel_and_cancel_csa(VSMP_ADAPTER *, u8 channel);
 // Replaces the channel of a band that is about to start or restart: the start tunes the radio to it. Interfaces with
 // this PhyMode that use 40 MHz also get a new secondary channel, or 20 MHz if the channel has none.
 void replace_channel_before_start(VSMP_ADAPTER *, u8 phy_mode, u8 channel);
+
+// Both functions tune the band that supports the channel, but not while the band's radio is off. AsicSetChannel() first
+// sets the channel width, even if the radio is off. AsicSwitchChannel() is an exported symbol, which other kernel
+// modules may call.
+void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
+void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);

@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/common/channels/channel_tables.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
-#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/capture_sample.h"
 #include "ql_wifi/mcu/cmd_register.h"
@@ -11,6 +10,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
@@ -20,16 +20,6 @@ static void log_function_exit(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s<--
 static int is_status_ok(int status) { return status == STATUS_OK; }
 
 // --- settings of a capture ------------------------------------------------------------------------------------------
-u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd)
-{
-    constexpr u32 capture_node = 0x10C04;
-    log_function_entry(__func__);
-    const u32 node = reg_read(pAd, capture_node) & 0xFFFF;
-    LOG(LOG_CFG, LOG_TRACE, "%s : CaptureNode = 0x%08x\n", __func__, node);
-    log_function_exit(__func__);
-    return node;
-}
-
 // Returns the band of the capture node: RF_CAP_*, or 0 if the node belongs to neither band. If the card uses a single
 // band, all nodes belong to this band.
 static u8 rf_of_capture_node(VSMP_ADAPTER *pAd, u32 node)

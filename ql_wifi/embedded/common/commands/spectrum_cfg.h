@@ -8,7 +8,6 @@ struct VSMP_ADAPTER;
 struct ICAP_PARAM;
 
 // --- settings of a capture. node: the point in the receiver where the chip takes samples -----------------------------
-u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *);
 // returns the center frequency of the node's band in MHz, or 0
 u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *, u32 node);
 // returns 0 for a channel width of up to 20 MHz, 1 for 40 MHz, and 2 for more

@@ -8,6 +8,7 @@
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/ate.h"
 #include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
@@ -221,6 +222,12 @@ int HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
     }
     VsmpOsCmdUp(&ctl.Queue.task);
     return HWCTRL_STATUS_OK;
+}
+
+void AsicUpdateProtect(VSMP_ADAPTER *pAd)
+{
+    if (!ate_running(pAd))
+        HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
 }
 
 void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u32 len)

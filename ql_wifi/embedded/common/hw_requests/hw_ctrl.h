@@ -58,6 +58,8 @@ int send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &rec
 // Sets flags, for each of which the thread then calls a handler. Doesn't wait for the handlers. If a flag is set twice
 // before the thread runs, its handler is called once.
 int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
+// Requests an update of the protection on all bands, and doesn't wait for it. Does nothing in test mode.
+void AsicUpdateProtect(VSMP_ADAPTER *);
 
 // --- functions for handlers --------------------------------------------------------------------------------------
 // Copies the handler's result into the sender's buffer. Does nothing if the sender doesn't wait or has stopped waiting,

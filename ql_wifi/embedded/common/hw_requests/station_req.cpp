@@ -1,4 +1,5 @@
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"

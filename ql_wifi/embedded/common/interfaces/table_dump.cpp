@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 
+#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
@@ -9,6 +10,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_fw.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mac/mib.h"
@@ -175,11 +177,37 @@ void show_devinfo_band(VSMP_ADAPTER *pAd, u8 rf)
         PRINT("\t\tVHT-BW: %s\n", vht_width[cfg.vht_bw & 3]);
 }
 
-void show_tx_burst_values(const u16 (&txop)[TX_BURST_PRIO_NUM])
+#define PRINT_HW(...) LOG_PIECE(LOG_HW, LOG_OFF, __VA_ARGS__)
+
+static void show_tx_burst_values(const u16 (&txop)[TX_BURST_PRIO_NUM])
 {
     for (u32 i = 0; i < TX_BURST_PRIO_NUM; i++)
-        LOG_PIECE(LOG_HW, LOG_OFF, " {%x:0x%x(%ums)} ", i, txop[i], txop[i] / 32 + (txop[i] >> 4 & 1));
-    LOG_PIECE(LOG_HW, LOG_OFF, "\n");
+        PRINT_HW(" {%x:0x%x(%ums)} ", i, txop[i], txop[i] / 32 + (txop[i] >> 4 & 1));
+    PRINT_HW("\n");
+}
+
+static int show_tx_burst_info(VSMP_ADAPTER *pAd, char *)
+{
+    PRINT_HW("[%s]\n", "dump_tx_burst_info");
+    s32 last_bss = -1;
+    for (u32 slot = 0; slot < WDEV_NUM_MAX && pAd->wdev_list[slot]; slot++) {
+        const WDEV *wdev = pAd->wdev_list[slot];
+        const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+        if (s32(bss.BssIndex) != last_bss) {
+            const EDCA_SET *edca = HcGetEdca(pAd, wdev);
+            if (!edca)
+                break;
+            PRINT_HW("<bss_%x>\n", bss.BssIndex);
+            PRINT_HW(" |-[wmm_idx]: %x\n", edca->WmmSet);
+            PRINT_HW(" |-[bitmap]: %08x\n |-[prio:level]:", bss.PrioBitmap);
+            show_tx_burst_values(bss.TxopArray);
+            last_bss = s32(bss.BssIndex);
+        }
+        PRINT_HW(" |---<wdev_%x>\n", slot);
+        PRINT_HW("      |-[bitmap]: %08x\n      |-[prio:level]:", wdev->asked.TxBurstPrios);
+        show_tx_burst_values(wdev->asked.TxBurstTxop);
+    }
+    return TRUE;
 }
 
 static int show_devinfo_proc(VSMP_ADAPTER *pAd, char *)
@@ -189,6 +217,12 @@ static int show_devinfo_proc(VSMP_ADAPTER *pAd, char *)
     show_devinfo_band(pAd, RF_CAP_2G);
     show_devinfo_band(pAd, RF_CAP_5G);
     PRINT("Security\n");
+    return TRUE;
+}
+
+static int show_wifi_sys(VSMP_ADAPTER *pAd, char *)
+{
+    WifiSysInfoDump(pAd);
     return TRUE;
 }
 
@@ -292,6 +326,13 @@ int show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
     PRINT("\tRxFreeToken HighMark = %d\n", ctrl->RxTokenHighMark);
     PRINT("\tTxRingFull Count = %d\n", ctrl->TxRingFullNum);
     PRINT("\tTxTokenFull Count = %d\n", ctrl->TxTokenFullNum);
+    return TRUE;
+}
+
+static int ShowCutThroughInfo(VSMP_ADAPTER *pAd, char *)
+{
+    if (pAd->PktTokenCtrl)
+        dump_ct_token_list(pAd->PktTokenCtrl, 1);
     return TRUE;
 }
 
@@ -425,9 +466,10 @@ void wifi_dump_info()
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {
-    {"psinfo", Show_PSTable_Proc},  {"bainfo", Show_BaTable_Proc},  {"wtbl", show_wtbl_proc},
-    {"wtbltlv", show_wtbltlv_proc}, {"mibinfo", show_mib_proc},     {"dbdcinfo", ShowDbdcProc},
-    {"sta_tr", Show_sta_tr_proc},   {"devinfo", show_devinfo_proc}, {"sysinfo", show_sysinfo_proc},
-    {"tpinfo", show_tpinfo_proc},   {"trinfo", show_trinfo_proc},   {"txqinfo", show_txqinfo_proc},
+    {"psinfo", Show_PSTable_Proc},    {"bainfo", Show_BaTable_Proc},  {"wtbl", show_wtbl_proc},
+    {"wtbltlv", show_wtbltlv_proc},   {"mibinfo", show_mib_proc},     {"dbdcinfo", ShowDbdcProc},
+    {"sta_tr", Show_sta_tr_proc},     {"devinfo", show_devinfo_proc}, {"sysinfo", show_sysinfo_proc},
+    {"tpinfo", show_tpinfo_proc},     {"trinfo", show_trinfo_proc},   {"txqinfo", show_txqinfo_proc},
+    {"txopinfo", show_tx_burst_info}, {"wifi_sys", show_wifi_sys},    {"ctinfo", ShowCutThroughInfo},
 };
 const COMMAND_FILE table_dump_cmds{.show = kShow};

@@ -8,7 +8,6 @@ int show_tpinfo_proc(VSMP_ADAPTER *, char *arg);
 int show_trinfo_proc(VSMP_ADAPTER *, char *arg);
 int Show_PSTable_Proc(VSMP_ADAPTER *, char *arg);
 
-void show_devinfo_band(VSMP_ADAPTER *, u8 rf_cap);               // prints nothing if the band is not in use
-void show_tx_burst_values(const u16 (&txop)[TX_BURST_PRIO_NUM]); // txop: units of 32 us
+void show_devinfo_band(VSMP_ADAPTER *, u8 rf_cap); // prints nothing if the band is not in use
 
 void wifi_dump_info(); // for other kernel modules: prints tables of every card that is running. May sleep

@@ -91,15 +91,6 @@ u32 getRate(TX_RATE_WORD word, u32 *rate)
     return *rate;
 }
 
-void count_tx_by_mcs(MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate, u32 sent, u32 failed)
-{
-    const u32 mcs = rate.MODE == MODE_VHT ? rate.MCS & 0xF : rate.MCS;
-    if (rate.MODE < MODE_HTMIX || mcs >= std::size(entry->McsTxCount))
-        return;
-    entry->McsTxCount[mcs] += sent;
-    entry->McsTxFailCount[mcs] += std::min(failed, sent);
-}
-
 // Rate codes for each MCS. CCK has codes for a long (lp) and a short (sp) preamble, but 1 Mbit/s has no short preamble.
 static constexpr u8 tmi_rate_map_cck_lp[] = {0, 1, 2, 3}, tmi_rate_map_cck_sp[] = {0, 5, 6, 7},
                     tmi_rate_map_ofdm[] = {11, 15, 10, 14, 9, 13, 8, 12};

@@ -19,11 +19,6 @@ u8 RateIdToMbps(u32 rate_idx); // returns 0 if rate_idx is 14 or more
 TX_RATE_WORD rate_word_from_bits(u16 bits);                 // converts the result of rate_bits() back to a rate
 TX_RATE_WORD rate_from_statistic(const u8 (&last_rate)[8]); // last_rate: TX_STATISTIC::last_rate
 
-struct MAC_TABLE_ENTRY;
-// Adds the numbers of sent and failed frames to the station's counters for this MCS. Ignores CCK and OFDM rates, which
-// have no such counters.
-void count_tx_by_mcs(MAC_TABLE_ENTRY *, TX_RATE_WORD, u32 sent, u32 failed);
-
 struct VSMP_ADAPTER;
 class ReplyText;
 // Adds a line with the rate to the reply. For a received CCK or OFDM frame, MCS is the rate code from the frame itself.

@@ -63,5 +63,3 @@ int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *pAd, WDEV *wdev, s8 power)
     return TxPowerTpcFeatureForceCtrl(pAd, power, HcGetBandByWdev(wdev),
                                       HcGetCentralChByRf(pAd, wmode_2_rfic(wdev->PhyMode)));
 }
-
-u8 TxPowerGetChBand(u8 band, u8 central_channel) { return band || is_5g_channel(central_channel); }

@@ -21,5 +21,3 @@ int TemperatureCtrl(VSMP_ADAPTER *, u8 manual, s8 temperature);
 int TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *, s8 power, u8 band, u8 central_channel);
 // Calls TxPowerTpcFeatureForceCtrl() for the interface's band and channel. Returns FALSE if b80211TPC is 0.
 int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *, WDEV *, s8 power);
-
-u8 TxPowerGetChBand(u8 band, u8 central_channel); // returns 1 for 5 GHz, 0 for 2.4 GHz

@@ -6,7 +6,6 @@
 #include "ql_wifi/embedded/common/profile/cmm_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include <algorithm>

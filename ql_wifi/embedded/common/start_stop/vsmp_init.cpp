@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/start_stop/vsmp_init.h"
 
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/interfaces/wifi_sys.h"

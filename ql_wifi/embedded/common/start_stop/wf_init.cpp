@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/tasks/irq.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -21,7 +22,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/time.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/records/ate.h"
 
 // --- host interface --------------------------------------------------------------------------------------------
 static constexpr u32 DMA_GLO_CFG_BIT_24 = 0x01000000, DMA_GLO_CFG_START = 0x10001870;
@@ -172,6 +173,17 @@ static int WfEPROMSysInit(VSMP_ADAPTER *pAd)
         HcGetRadioRfIC(pAd));
     ShowPhyModeByRf(pAd);
     return status; // after an error, the card stays down: without calibration data, it would send at an undefined power
+}
+
+static void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)
+{
+    constexpr u16 gain_and_attenuation = 0x76;
+    u16 word = 0;
+    vs54xx_eeprom_read16(pAd, gain_and_attenuation, &word);
+    const u8 gain = u8(word);
+    pAd->TssiGain = gain != 0 && gain != 0xFF ? gain & 0xF : 3;
+    LOG(LOG_BF, LOG_TRACE, "%s: EEPROM_TSSI_GAIN_AND_ATTENUATION = 0x%X, pAd->TssiGain=0x%x\n", __func__, gain,
+        pAd->TssiGain);
 }
 
 void NICInitAsicFromEEPROM(VSMP_ADAPTER *pAd)

@@ -1,5 +1,6 @@
 // Channel switches of a running access point, by a private command or on request of another task.
 #include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 
 #include "tests/fixtures/testbed.h"
 
@@ -183,4 +184,46 @@ TEST(SetChannel, BssOpenedAfterRegionChangeSwitchesTheChannel)
         EXPECT_EQ(c.channel, testbed.qchip.state.bands[0].control_channel);
         EXPECT_TRUE(phone.join("a") && testbed.station("laptop").join("b"));
     }
+}
+
+TEST(SetChannel, RadioIsTunedToTheBandOfTheChannel)
+{
+    static std::vector<CHANNEL_SWITCH_CFG> switches;
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
+    card.open("vn0");
+    pAd->archOps.archSwitchChannel = [](VSMP_ADAPTER *, CHANNEL_SWITCH_CFG cfg) { switches.push_back(cfg); };
+    HDEV_RADIO_CTRL &radio = pAd->pHdevCfg->PhyCtrl[0].RadioCtrl;
+    pAd->pHdevCfg->PhyCtrl[0].RfCap = RF_CAP_5G;
+    radio.PhyMode = WMODE_A | WMODE_AN | WMODE_AC;
+    wdev->PhyMode = radio.PhyMode;
+    wlan_operate_set_state(wdev, WLAN_OPER_STATE_OPEN);
+
+    const struct {
+        const char *what;
+        u8 control, central, bw, scan;
+        std::vector<std::array<u8, 3>> expected; // control channel, central channel, width
+        u8 ext_cha;
+    } cases[] = {
+        {"below the centre", 36, 42, BW_80, 0, {{36, 42, BW_80}}, EXT_CHA_ABOVE},
+        {"above it", 44, 42, BW_80, 0, {{44, 42, BW_80}}, EXT_CHA_BELOW},
+        {"a scan looks at 20 MHz and changes nothing", 36, 100, BW_80, 1, {{100, 100, BW_20}}, EXT_CHA_BELOW},
+        {"the other band's", 36, 6, BW_20, 0, {}, EXT_CHA_BELOW},
+    };
+    for (auto &c : cases) {
+        radio.Channel = c.control;
+        wdev->wpf_op->phy.bw = c.bw;
+        switches.clear();
+        AsicSwitchChannel(pAd, c.central, c.scan);
+        std::vector<std::array<u8, 3>> tuned;
+        for (const CHANNEL_SWITCH_CFG &cfg : switches)
+            tuned.push_back({cfg.ControlChannel, cfg.CentralChannel, cfg.Bw});
+        EXPECT_EQ(c.expected, tuned) << c.what;
+        EXPECT_EQ(c.ext_cha, radio.ExtCha) << c.what;
+    }
+    switches.clear();
+    radio.CurStat = RADIO_STAT_OFF;
+    AsicSwitchChannel(pAd, 42, 0);
+    EXPECT_TRUE(switches.empty()) << "the radio is off";
 }
