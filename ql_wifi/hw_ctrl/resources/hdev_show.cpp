@@ -1,5 +1,4 @@
 // Prints the state of the bands for a show command.
-#include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
@@ -73,6 +72,5 @@ int HcShowBandInfo(VSMP_ADAPTER *pAd)
     if (status == STATUS_OK)
         show_band_ctrl(list);
     WcShowEdca(pAd->pHdevCfg);
-    greenap_show(pAd, &pAd->GreenAp);
     return status;
 }

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 
+#include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
@@ -137,7 +138,12 @@ static int show_mib_proc(VSMP_ADAPTER *pAd, char *arg)
     return TRUE;
 }
 
-static int ShowDbdcProc(VSMP_ADAPTER *pAd, char *) { return HcShowBandInfo(pAd) == STATUS_OK; }
+static int ShowDbdcProc(VSMP_ADAPTER *pAd, char *)
+{
+    const int status = HcShowBandInfo(pAd);
+    greenap_show(pAd, &pAd->GreenAp);
+    return status == STATUS_OK;
+}
 
 static int Show_sta_tr_proc(VSMP_ADAPTER *pAd, char *)
 {
