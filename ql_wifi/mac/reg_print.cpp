@@ -122,7 +122,7 @@ int ShowPseData(VSMP_ADAPTER *pAd, char *arg)
     s32 value[2];
     if (!arg || parse_number_list(arg, value, ":") < std::size(value)) {
         PRINT("%s: param = %s not correct\n", __func__, arg ? arg : "");
-        PRINT("%s: iwpriv vn0 show psedata=startfid,framenums\n", __func__);
+        PRINT("%s: iwpriv vn0 show psedata=startfid:framenums\n", __func__);
     } else if (is_ql5290(pAd)) {
         dump_dmac_pse_data(pAd, u8(value[0]), u8(value[1]));
     }

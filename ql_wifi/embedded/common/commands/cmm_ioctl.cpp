@@ -406,8 +406,10 @@ const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW> rows, 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 subcode, void *data, uptr extra)
 {
     const OS_HANDLE *os = pAd->OS_Handle;
-    // this call only logs an unknown interface type
-    get_wdev_by_ioctl_idx_and_iftype(pAd, os->ioctl_if, os->ioctl_if_type);
+    const u16 type = os->ioctl_if_type;
+    if (type != IOCTL_IF_TYPE_MAIN && type != IOCTL_IF_TYPE_MBSS && type != IOCTL_IF_TYPE_APCLI)
+        LOG(LOG_TX, LOG_ERROR, "%s: can not find ioctl_if_type(%d), if_idx(%d)", "get_wdev_by_ioctl_idx_and_iftype",
+            type, os->ioctl_if);
 
     const IOCTL_CODE_ROW *row = find_ioctl_code_row(kCodes, code);
     if (row)

@@ -501,6 +501,32 @@ TEST(ChannelWidths, DisablingCoexistenceRestores40Mhz)
     }
 }
 
+// A neighbouring access point appears, and then the BSS restarts. It must scan for neighbours and narrow to 20 MHz.
+// Only another BSS that is up on the same channel makes this scan unnecessary, not a closed BSS and not a BSS on 5 GHz.
+TEST(ChannelWidths, BssRestartingBesideNeighbourSendsWith20Mhz)
+{
+    const struct {
+        const char *other_bss, *profile;
+        bool closes;
+    } cases[] = {{"closed", "WirelessMode=9\nChannel=6\n", true},
+                 {"on 5 GHz", "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n", false}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.other_bss);
+        Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=b\nHT_BW=1\nHT_BSSCoexistence=1\n" + std::string(c.profile));
+        ASSERT_TRUE(openDevicesAndJoin(testbed, {"vn0", "vn1"}));
+        Station &phone = testbed.station("phone");
+        EXPECT_EQ(Widths{1}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
+        if (c.closes)
+            testbed.close("vn1");
+        const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));
+        testbed.wait(6000); // the result of the last scan is valid for 5 s
+        ASSERT_EQ(0, testbed.set("vn0", "SSID=ci"));
+        ASSERT_TRUE(phone.join("ci"));
+        EXPECT_EQ(0, widthAnnouncedTo(phone));
+        EXPECT_EQ(Widths{0}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
+    }
+}
+
 // The widest BSS has closed, but the radio keeps its width of 160 MHz. After a scan the radio must return to 160 MHz. A
 // width of 80 MHz around the centre of the 160 MHz would be no valid channel.
 TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
