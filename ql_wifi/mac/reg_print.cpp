@@ -1,5 +1,4 @@
 // Private commands that print MAC registers and the settings that belong to them.
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/os/linux/lock.h"

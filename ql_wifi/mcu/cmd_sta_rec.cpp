@@ -1,6 +1,5 @@
 #include "ql_wifi/mcu/cmd_sta_rec.h"
 
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -296,6 +295,11 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
     }
     LOG(LOG_FW, LOG_INFO, FW_RESULT_RET, __func__, sent.status);
     return sent.status;
+}
+
+int tx_check_for_agg_adjust(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return pAd->TxAggAdjsut && entry && entry->HtMcsSet[3] == 0 && entry->SupportVHTMCS4SS == 0 ? TRUE : FALSE;
 }
 
 int CmdExtStaRecBaUpdate(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg)

@@ -1,4 +1,4 @@
-// TX_RATE_WORD: the transmit setting of a station, a BSS or a frame in 16 bits.
+// Transmit rates. TX_RATE_WORD is the transmit setting of a station, a BSS or a frame in 16 bits.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -27,3 +27,6 @@ constexpr u16 rate_bits(TX_RATE_WORD rate)
 {
     return rate_bits(rate.MCS, rate.ldpc, rate.BW, rate.ShortGI, rate.STBC, rate.MODE);
 }
+
+// Replaces the rates of a station or access point that sends no valid list. Unit: 500 kbit/s. Bit 7 marks a basic rate.
+constexpr u8 DEFAULT_RATES[] = {0x82, 0x84, 0x8B, 0x96, 0x12, 0x24, 0x48, 0x6C};

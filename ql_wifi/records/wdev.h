@@ -191,3 +191,5 @@ struct WDEV {
     u32 reset_word;
     u8 reset_byte;
 };
+
+inline int nonerp_protection(const WDEV *wdev) { return wdev->non_erp_sta ? TRUE : FALSE; }

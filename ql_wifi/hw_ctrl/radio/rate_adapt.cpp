@@ -1,7 +1,6 @@
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"

@@ -13,8 +13,6 @@ MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *, u8 wcid); // null: the WCID is out o
 s8 strongest_rssi(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
 constexpr u32 RATES_MAX = 12;
-// Replaces the rates of a station or access point that sends no valid list. Unit: 500 kbit/s. Bit 7 marks a basic rate.
-constexpr u8 DEFAULT_RATES[] = {0x82, 0x84, 0x8B, 0x96, 0x12, 0x24, 0x48, 0x6C};
 // Writes both lists to "out", one after the other. DEFAULT_RATES replaces a first list that is empty or too long.
 // Returns the number of rates.
 u8 SupportRate(const u8 *rates, u8 len, const u8 *ext_rates, u8 ext_len, u8 (&out)[RATES_MAX], u8 *highest);

@@ -15,7 +15,6 @@
 #include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/resources/request_target.h"
-#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

@@ -131,12 +131,7 @@ void update_att_from_wdev(WDEV *dest, WDEV *source)
     wlan_operate_set_ext_cha(dest, wlan_operate_get_ext_cha(source));
 }
 
-// --- stations with limited capabilities ------------------------------------------------------------------------
-int tx_check_for_agg_adjust(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
-{
-    return pAd->TxAggAdjsut && entry && entry->HtMcsSet[3] == 0 && entry->SupportVHTMCS4SS == 0 ? TRUE : FALSE;
-}
-
+// --- stations that support only 802.11b ------------------------------------------------------------------------
 u16 nonerp_sta_num(MAC_TABLE_ENTRY *entry, u8 leaves)
 {
     u16 &count = entry->wdev->non_erp_sta;
@@ -150,5 +145,3 @@ u16 nonerp_sta_num(MAC_TABLE_ENTRY *entry, u8 leaves)
     }
     return count;
 }
-
-int nonerp_protection(const WDEV *wdev) { return wdev->non_erp_sta ? TRUE : FALSE; }

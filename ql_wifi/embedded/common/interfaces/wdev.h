@@ -12,7 +12,5 @@ int wdev_config_init(VSMP_ADAPTER *);
 void wdev_if_up_down(VSMP_ADAPTER *, NetDevice *, u8 up);
 void update_att_from_wdev(WDEV *dest, WDEV *source);
 
-int tx_check_for_agg_adjust(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 u16 nonerp_sta_num(MAC_TABLE_ENTRY *, u8 leaves);
-int nonerp_protection(const WDEV *);
 void wdev_protect_init(WDEV *);
