@@ -6,23 +6,18 @@
 
 #include <linux/wireless.h>
 
-static NET_DEV_PRIV *priv_of(const NetDevice *net_dev) { return static_cast<NET_DEV_PRIV *>(net_dev->priv); }
-
 // --- private data of a device ----------------------------------------------------------------------------------
 void VsmpOsSetNetDevPriv(NetDevice *net_dev, VSMP_ADAPTER *pAd)
 {
     priv_of(net_dev)->pAd = pAd;
     priv_of(net_dev)->priv_flags = 0;
 }
-VSMP_ADAPTER *VsmpOsGetNetDevPriv(const NetDevice *net_dev) { return priv_of(net_dev)->pAd; }
 void VsmpOsSetNetDevWdev(NetDevice *net_dev, WDEV *wdev) { priv_of(net_dev)->wdev = wdev; }
-WDEV *VsmpOsGetNetDevWdev(const NetDevice *net_dev) { return priv_of(net_dev)->wdev; }
 u16 VsmpDevPrivFlagsGet(const NetDevice *net_dev) { return priv_of(net_dev)->priv_flags; }
 void VsmpDevPrivFlagsSet(NetDevice *net_dev, u16 flags) { priv_of(net_dev)->priv_flags = flags; }
 u8 get_sniffer_mode(const NetDevice *net_dev) { return priv_of(net_dev)->sniffer_mode; }
 void set_sniffer_mode(NetDevice *net_dev, u8 mode) { priv_of(net_dev)->sniffer_mode = mode; }
 
-int VsmpOSNetDevIsUp(const NetDevice *net_dev) { return net_dev && (net_dev->flags & kern::IFF_UP_) ? TRUE : FALSE; }
 u32 VsmpOSGetNetDevState(const NetDevice *net_dev) { return net_dev->state; }
 u32 VsmpOSGetNetDevFlag(const NetDevice *net_dev) { return net_dev->flags; }
 u32 VsmpOSGetNetDevQNum(const NetDevice *net_dev) { return net_dev->num_tx_queues; }

@@ -11,7 +11,10 @@ void VsmpOSNetDeviceRefPut(NetDevice *);
 int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
 using kern::queue_stop; // stops the transmit queue of a device: the network stack keeps its packets until queue_wake
 using kern::queue_wake;
-int VsmpOSNetDevIsUp(const NetDevice *);
+inline int VsmpOSNetDevIsUp(const NetDevice *net_dev)
+{
+    return net_dev && (net_dev->flags & kern::IFF_UP_) ? TRUE : FALSE;
+}
 // Returns the machine's next network device after the given one, or the first device for null. Returns null at the end
 // of the list. The caller holds the RTNL lock or has disabled bottom halves.
 using kern::netdev_next;
@@ -21,10 +24,11 @@ inline bool VsmpOSNetDevIsBridged(const NetDevice *net_dev) // True: the device 
     return net_dev && net_dev->priv_flags & kern::IFF_BRIDGE_PORT_;
 }
 
+inline NET_DEV_PRIV *priv_of(const NetDevice *net_dev) { return static_cast<NET_DEV_PRIV *>(net_dev->priv); }
 void VsmpOsSetNetDevPriv(NetDevice *, VSMP_ADAPTER *); // also clears NET_DEV_PRIV::priv_flags
-VSMP_ADAPTER *VsmpOsGetNetDevPriv(const NetDevice *);
+inline VSMP_ADAPTER *VsmpOsGetNetDevPriv(const NetDevice *net_dev) { return priv_of(net_dev)->pAd; }
 void VsmpOsSetNetDevWdev(NetDevice *, WDEV *);
-WDEV *VsmpOsGetNetDevWdev(const NetDevice *);
+inline WDEV *VsmpOsGetNetDevWdev(const NetDevice *net_dev) { return priv_of(net_dev)->wdev; }
 u16 VsmpDevPrivFlagsGet(const NetDevice *);
 void VsmpDevPrivFlagsSet(NetDevice *, u16 flags);
 u8 get_sniffer_mode(const NetDevice *);
