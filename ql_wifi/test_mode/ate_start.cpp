@@ -6,7 +6,6 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_radio.h"
-#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"

@@ -1,7 +1,5 @@
 #include "ql_wifi/chip/ql5290_scs.h"
 
-#include "ql_wifi/chip/ql5290.h"
-
 #include "tests/fixtures/bare_adapter.h"
 #include "tests/fixtures/testbed.h"
 

@@ -9,7 +9,6 @@
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
-#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/mlme_edca.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"

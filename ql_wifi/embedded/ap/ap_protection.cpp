@@ -7,7 +7,6 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

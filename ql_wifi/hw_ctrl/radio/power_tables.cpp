@@ -255,7 +255,7 @@ s8 SKUTxPwrOffsetGet(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 phy_mode, u8 mcs, u8 
     return pAd->TestSkuOn[band] ? offset : 0;
 }
 
-// --- power in the EEPROM image --------------------------------------------------------------------------------------
+// --- frequency of a channel, and its power in the EEPROM image ------------------------------------------------------
 u8 TxPowerGetChBand(u8 band, u8 central_channel) { return band || is_5g_channel(central_channel); }
 
 u32 QlATECh2Freq(u32 channel, u32 channel_band)

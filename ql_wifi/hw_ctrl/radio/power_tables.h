@@ -15,7 +15,7 @@ void QlBfBackOffUnloadTable(VSMP_ADAPTER *);
 // applies the power limits.
 s8 SKUTxPwrOffsetGet(VSMP_ADAPTER *, u8 band, u8 bw, u8 phy_mode, u8 mcs, u8 nss, u8 spe);
 
-// --- power in the EEPROM image ---------------------------------------------------------------------------------------
+// --- frequency of a channel, and its power in the EEPROM image -------------------------------------------------------
 u8 TxPowerGetChBand(u8 band, u8 central_channel); // returns 1 for 5 GHz, 0 for 2.4 GHz
 u32 QlATECh2Freq(u32 channel, u32 channel_band);  // returns MHz, or 0 for an unknown channel
 // Returns the offset in the EEPROM image at which the transmit power of this antenna on this channel is stored. Returns

@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_ids.h"
-#include "ql_wifi/os/linux/time.h"
 
 #include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"

@@ -3,7 +3,6 @@
 #include "board/board.h"
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
 #include "ql_wifi/hw_ctrl/resources/request_target.h"
-#include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 

@@ -1,7 +1,6 @@
 #include "tests/fixtures/bare_adapter.h"
 
 #include "ql_wifi/mcu/fw_open.h"
-#include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"

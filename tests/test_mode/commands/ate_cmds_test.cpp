@@ -1,7 +1,5 @@
 #include "tests/test_mode/commands/ate_dual_band_testbed.h"
 
-#include "ql_wifi/embedded/common/eeprom/eeprom.h"
-
 #include <filesystem>
 #include <fstream>
 

@@ -1,8 +1,6 @@
 // The status in each answer to the factory's tool: 0 only if the request was carried out.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
-#include "ql_wifi/mcu/fw_ids.h"
-
 namespace {
 
 struct FirmwareRequest {

@@ -10,7 +10,6 @@
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

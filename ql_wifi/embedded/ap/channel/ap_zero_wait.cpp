@@ -10,7 +10,6 @@
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/wdev_list.h"
-#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

@@ -1,12 +1,9 @@
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 
-#include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_mbss.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

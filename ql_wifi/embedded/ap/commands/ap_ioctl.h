@@ -1,5 +1,5 @@
-// Receives ioctls and other requests from entry/ for the access point. Requests without a handler
-// here are passed on to VSMP_COM_IoctlHandle().
+// Receives ioctls and other requests from entry/ for the access point. Requests without a handler here are passed
+// on to VSMP_COM_IoctlHandle().
 #pragma once
 
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"

@@ -17,7 +17,6 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/log.h"

@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/ap/commands/ap_reports.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
-#include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"

@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/mgmt/disconnect_station.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
-#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -8,7 +8,6 @@
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/packet.h"
 
 static constexpr u8 MODE_G_ONLY = WMODE_G; // PhyMode of a BSS that requires 802.11g rates, without the WMODE_GN bit
 

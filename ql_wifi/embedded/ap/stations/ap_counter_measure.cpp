@@ -3,8 +3,6 @@
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
-#include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"

@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
-#include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"

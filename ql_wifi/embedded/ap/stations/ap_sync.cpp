@@ -12,10 +12,8 @@
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
-#include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 

@@ -1,5 +1,5 @@
-// Request codes by which entry/ calls the rest of the driver, for ioctls and for events such as a new card. Codes
-// that only the access point handles are in ap/commands/ap_ioctl.h.
+// Request codes by which entry/ calls the rest of the driver, for ioctls and for events such as a new card. Codes that
+// only the access point handles are in ap/commands/ap_ioctl.h.
 #pragma once
 
 #include "ql_wifi/records/private_commands.h"

@@ -18,7 +18,6 @@
 #include "ql_wifi/mcu/cmd_rf_test.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/private_commands.h"
 

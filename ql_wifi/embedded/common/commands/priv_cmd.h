@@ -2,7 +2,7 @@
 // the tables of commands.
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
+#include "ql_wifi/records/private_commands.h"
 
 // VSMPAPPrivIoctlSet() runs the "set" commands in the request's buffer, VSMPAPPrivIoctlShow() the "show" commands. Both
 // return 0 or an error. -T_EINVAL: a command failed or is unknown. -T_ENOMEM, -T_EFAULT: no command was run.

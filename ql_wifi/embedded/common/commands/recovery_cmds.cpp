@@ -1,8 +1,6 @@
 // Private commands for developers: calibration, low power mode, and recovery of the lower MAC.
-#include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
-#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"

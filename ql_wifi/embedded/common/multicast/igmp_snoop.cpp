@@ -11,6 +11,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
 

@@ -3,7 +3,7 @@
 // on private commands.
 #pragma once
 
-#include "ql_wifi/records/private_commands.h"
+#include "ql_wifi/os/linux/types.h"
 
 #include <span>
 

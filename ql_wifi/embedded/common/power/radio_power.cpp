@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
-#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

@@ -3,7 +3,6 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
-#include "ql_wifi/embedded/common/start_stop/ser.h"
 #include "ql_wifi/embedded/common/transmit/mlme_tx_pci.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"

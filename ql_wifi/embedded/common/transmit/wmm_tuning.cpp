@@ -3,7 +3,6 @@
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -2,7 +2,6 @@
 // the daemon's messages about external registrars.
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
 
-#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"

@@ -10,7 +10,6 @@
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
-#include "ql_wifi/os/linux/time.h"
 
 using namespace air;
 

@@ -3,7 +3,6 @@
 // earliest.
 #include "tests/fixtures/radar_testbed.h"
 
-#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"

@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/txbf/airtime/vow_cfg.h"
 #include "ql_wifi/txbf/airtime/vow_watf.h"
 
 #include <gtest/gtest.h>

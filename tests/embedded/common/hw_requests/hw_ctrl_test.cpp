@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
 
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "tests/fixtures/bare_adapter.h"
 
 #include "platform/kernel/sched.h"

@@ -2,7 +2,6 @@
 #include "tests/fixtures/one_card.h"
 
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
-#include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"
 

@@ -1,7 +1,6 @@
 #include "tests/fixtures/bare_adapter.h"
 #include "tests/fixtures/one_card.h"
 
-#include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 
