@@ -1,5 +1,5 @@
-// Data of the thread that programs the chip (hw_requests/hw_ctrl.h): its requests and their tables of handlers. Also
-// the state of the recovery from chip errors (start_stop/ser.h), of interface protection and of the LEDs.
+// Data of the thread that programs the chip (hw_requests/request_thread.h): its requests and their tables of handlers.
+// Also the state of the recovery from chip errors (start_stop/ser.h), of interface protection and of the LEDs.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"

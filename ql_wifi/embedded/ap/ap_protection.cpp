@@ -2,8 +2,8 @@
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"

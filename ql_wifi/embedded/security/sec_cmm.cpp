@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"

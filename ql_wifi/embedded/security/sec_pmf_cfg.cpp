@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>

@@ -15,6 +15,8 @@ inline int VsmpOSNetDevIsUp(const NetDevice *net_dev)
 {
     return net_dev && (net_dev->flags & kern::IFF_UP_) ? TRUE : FALSE;
 }
+// Returns the network device with this name, or null. The caller releases the device with VsmpOSNetDeviceRefPut.
+using kern::netdev_get_by_name;
 // Returns the machine's next network device after the given one, or the first device for null. Returns null at the end
 // of the list. The caller holds the RTNL lock or has disabled bottom halves.
 using kern::netdev_next;

@@ -4,7 +4,6 @@
 #include "ql_wifi/os/linux/file.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/rate.h"
 
 #include <cstring>
 #include <filesystem>
@@ -84,20 +83,4 @@ TEST(DriverFile, WrittenFileIsReadBackAndLoadedAsFirmware)
         EXPECT_TRUE(board.kernel.logged("VsmpOSFileOpen(): Error 2 opening /etc/none"));
     }
     std::filesystem::remove_all(root);
-}
-
-TEST(MaximumTxRate, RateDependsOnPhyModeAndWidth)
-{
-    const struct {
-        u8 mode, short_gi, bw, mcs, streams;
-        u32 mbit;
-    } cases[] = {
-        {MODE_CCK, 0, 0, 3, 4, 11},      {MODE_OFDM, 0, 0, 0xC, 4, 54},          {MODE_HTMIX, 1, BW_40, 15, 2, 300},
-        {MODE_VHT, 1, BW_80, 9, 2, 866}, {MODE_VHT, 1, BW_80, 0x10 | 9, 2, 866}, {MODE_VHT, 1, BW_160, 9, 4, 3464},
-    };
-    for (auto &c : cases) {
-        u32 rate;
-        VsmpDrvMaxRateGet(nullptr, c.mode, c.short_gi, c.bw, c.mcs, c.streams, &rate);
-        EXPECT_EQ(c.mbit * 1'000'000, rate);
-    }
 }

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
 
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"

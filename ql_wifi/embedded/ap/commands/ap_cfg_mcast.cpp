@@ -1,6 +1,6 @@
 // Private commands for the rate of multicast frames, which all BSSs of a band share.
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"

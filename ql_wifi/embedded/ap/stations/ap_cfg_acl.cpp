@@ -1,9 +1,9 @@
 // Private commands for the access control list of a BSS. A change disconnects the stations that the list no longer
 // admits.
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"

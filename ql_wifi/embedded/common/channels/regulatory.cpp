@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/common/channels/regulatory.h"
 
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"

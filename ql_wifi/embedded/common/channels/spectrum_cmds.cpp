@@ -1,5 +1,6 @@
 // Private commands that request measurements and transmit powers from stations, and limit our own transmit power.
 #include "ql_wifi/embedded/common/channels/spectrum.h"
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -9,7 +10,6 @@
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/private_commands.h"
 

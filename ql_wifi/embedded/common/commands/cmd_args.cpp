@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
 // Copies the arguments of private commands and ioctls from user space. os/linux/text.h has functions that parse them.
-// The functions in hw_ctrl/resources/request_target.h return the interface to which a command applies.
+// The functions in request_target.h return the interface to which a command applies.
 #pragma once
 
 #include "ql_wifi/os/linux/user.h"

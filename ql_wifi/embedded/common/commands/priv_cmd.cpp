@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"

@@ -1,11 +1,11 @@
 // Private commands that log traffic statistics: "stat", "stat_reset" and "stacountinfo".
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/log.h"

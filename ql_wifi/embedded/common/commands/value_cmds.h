@@ -8,7 +8,7 @@
 // card. Instead of a field, a row can name a function that stores the value: stored_by<wlan_config_set_ht_bw>.
 #pragma once
 
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"

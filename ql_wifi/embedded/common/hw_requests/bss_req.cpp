@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/embedded/common/hw_requests/requests.h"
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

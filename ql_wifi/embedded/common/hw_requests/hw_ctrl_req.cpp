@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/embedded/common/hw_requests/requests.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"

@@ -1,4 +1,4 @@
-// Functions that queue a request for the thread that programs the chip (hw_ctrl.h). Most of them return
+// Functions that queue a request for the thread that programs the chip (request_thread.h). Most of them return
 // HWCTRL_STATUS_*, and don't wait until the request has ended. The comments say which functions wait, and which don't
 // use the queue.
 #pragma once

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/embedded/common/hw_requests/requests.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/lock.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/embedded/common/hw_requests/requests.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

@@ -1,7 +1,7 @@
 // Records and handlers of the requests in hw_ctrl_req.h. The thread that programs the chip calls the handlers.
 #pragma once
 
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/records/adapter.h"
 
 // Queues a request of type HWCMD_TYPE_ASIC. Unlike queue_hw_ctrl_request(), this function logs no failure. It waits up

@@ -3,7 +3,7 @@
 
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/embedded/common/hw_requests/requests.h"
 #include "ql_wifi/embedded/common/interfaces/wifi_sys_req.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"

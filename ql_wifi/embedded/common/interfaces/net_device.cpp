@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/entry/ioctl.h"
-#include "ql_wifi/os/linux/find_device.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"

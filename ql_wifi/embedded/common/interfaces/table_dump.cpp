@@ -18,7 +18,6 @@
 #include "ql_wifi/mac/ple_print.h"
 #include "ql_wifi/mac/wtbl.h"
 #include "ql_wifi/mcu/cmd_debug.h"
-#include "ql_wifi/os/linux/find_device.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

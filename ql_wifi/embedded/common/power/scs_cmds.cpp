@@ -1,7 +1,7 @@
 // Private commands for smart carrier sense. They apply to the band of the interface that receives the command.
 #include "ql_wifi/chip/ql5290_scs.h"
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/private_commands.h"

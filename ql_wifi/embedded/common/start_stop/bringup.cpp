@@ -12,7 +12,7 @@
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 #include "ql_wifi/embedded/common/commands/feature_ctrl.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
 #include "ql_wifi/embedded/common/power/power_limits.h"
 #include "ql_wifi/embedded/common/power/radio_power.h"

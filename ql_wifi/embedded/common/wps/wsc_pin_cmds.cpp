@@ -1,8 +1,8 @@
 // Private commands that set the WPS PIN of an interface. "WscGenPinCode" generates a PIN, and "WscVendorPinCode" sets
 // the PIN that the user enters.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/commands/request_target.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/private_commands.h"

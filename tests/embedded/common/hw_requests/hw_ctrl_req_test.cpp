@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/fw_ids.h"

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/channels/channel_property.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/rate.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
 #include "tests/fixtures/one_card.h"
 
@@ -130,4 +131,20 @@ TEST_F(MlmeRates, FrameDurationDependsOnRateAndPreamble)
     EXPECT_EQ(304, VSMPCalcDuration(pAd, 0, 14)) << "1 Mbit/s has no short preamble";
     EXPECT_EQ(96 + 56, VSMPCalcDuration(pAd, 1, 14));
     EXPECT_EQ(26, VSMPCalcDuration(pAd, RATE_IDX_NUM, 14));
+}
+
+TEST(MaximumTxRate, RateDependsOnPhyModeAndWidth)
+{
+    const struct {
+        u8 mode, short_gi, bw, mcs, streams;
+        u32 mbit;
+    } cases[] = {
+        {MODE_CCK, 0, 0, 3, 4, 11},      {MODE_OFDM, 0, 0, 0xC, 4, 54},          {MODE_HTMIX, 1, BW_40, 15, 2, 300},
+        {MODE_VHT, 1, BW_80, 9, 2, 866}, {MODE_VHT, 1, BW_80, 0x10 | 9, 2, 866}, {MODE_VHT, 1, BW_160, 9, 4, 3464},
+    };
+    for (auto &c : cases) {
+        u32 rate;
+        VsmpDrvMaxRateGet(nullptr, c.mode, c.short_gi, c.bw, c.mcs, c.streams, &rate);
+        EXPECT_EQ(c.mbit * 1'000'000, rate);
+    }
 }

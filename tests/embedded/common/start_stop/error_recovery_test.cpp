@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/start_stop/ser.h"
 
 #include "board/board.h"
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/entry/pci.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "ql_wifi/mcu/fw_hif.h"

@@ -2,7 +2,7 @@
 // devices occupy much of the channel's time.
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "tests/fixtures/one_card.h"
 
 #include <gtest/gtest.h>

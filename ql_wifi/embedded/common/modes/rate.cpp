@@ -1,4 +1,4 @@
-#include "ql_wifi/os/linux/rate.h"
+#include "ql_wifi/embedded/common/modes/rate.h"
 
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/rates.h"

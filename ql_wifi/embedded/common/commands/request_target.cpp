@@ -1,4 +1,4 @@
-#include "ql_wifi/hw_ctrl/resources/request_target.h"
+#include "ql_wifi/embedded/common/commands/request_target.h"
 
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

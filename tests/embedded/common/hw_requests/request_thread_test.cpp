@@ -1,4 +1,4 @@
-#include "ql_wifi/embedded/common/hw_requests/hw_ctrl.h"
+#include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 
 #include "tests/fixtures/bare_adapter.h"
 
