@@ -252,12 +252,17 @@ static bool detects_real_radar(const DFS_PARAMETERS &dfs)
     return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode;
 }
 
-bool is_covered_by_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool is_tuned_for_other_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    return detects_real_radar(pAd->DfsParameter) && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
-           HcBandHasOtherOpenWdev(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
+    return HcBandHasOtherOpenWdev(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
            is_tuned_to_full_bandwidth(pAd, wdev->channel);
+}
+
+bool is_covered_by_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return detects_real_radar(pAd->DfsParameter) && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
+           is_tuned_for_other_wdev(pAd, wdev);
 }
 
 void restart_detectors(VSMP_ADAPTER *pAd)
