@@ -64,6 +64,14 @@ static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
         if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))
             other.wdev.bWmmCapable = other.bWmmCapableSaved;
     LOG(LOG_CFG, LOG_TRACE, "Set_Cmm_WirelessMode_Proc::(BSS%d=%d)\n", bss - pAd->ApCfg.MBSSID, mode);
+    // A closed BSS applies its mode when it opens, so no band restarts. But on a card with one radio, a mode of the
+    // other band changes the band of all interfaces.
+    const u8 rf = wmode_2_rfic(mode), channel = HcGetChannelByRf(pAd, rf);
+    if (!bss->wdev.if_up_down_state && channel_2_rfic(channel) & rf) {
+        bss->wdev.PhyMode = mode;
+        bss->wdev.channel = channel;
+        return TRUE;
+    }
     return restart_bands_with_mode(pAd, &bss->wdev, mode);
 }
 
