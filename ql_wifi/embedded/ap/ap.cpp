@@ -159,6 +159,13 @@ static void update_greenap(VSMP_ADAPTER *pAd)
         greenap_check_peer_connection_status(pAd, 1, FALSE, pAd->GreenAp.greenap_allow);
 }
 
+// True: the firmware has refused to tune the 5 GHz radio for this interface. False if the radio is already tuned for
+// other interfaces of the same channel: they go on, and only this interface fails to open.
+static bool needs_restart_to_tune_5g_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return HcIsRadioAcq(wdev) && !HcIsBandTuned(pAd, wdev) && !is_tuned_for_other_wdev(pAd, wdev);
+}
+
 void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (is_about_to_switch_channel(pAd, wdev)) // when the channel switch ends, the band restarts and sets up its radio
@@ -175,6 +182,10 @@ void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
         DfsCacNormalStart(pAd);
     apply_tx_power_limits(pAd, HcGetBandByWdev(wdev));
     ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
+    // The band restarts in the next second. Otherwise the radio would stay on the old channel or width, without radar
+    // detection.
+    if (is_5g && needs_restart_to_tune_5g_radio(pAd, wdev))
+        pAd->DfsParameter.RestartWanted = TRUE;
     if (is_5g)
         restart_detectors(pAd);
     start_radar_detection_or_zero_wait(pAd, wdev->channel);

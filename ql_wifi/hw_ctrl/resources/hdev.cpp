@@ -1,6 +1,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_find.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
@@ -103,9 +104,11 @@ static bool serves_both_bands(u8 rf_ic_type)
 
 static u8 rf_cap_of_band(VSMP_ADAPTER *pAd, u32 band, u8 dbdc_mode)
 {
-    const u32 band_selection = pAd->NicConfig >> 12 & 3; // bits 12 and 13 of EEPROM word 0x36
-    if (band_selection == RF_CAP_2G || band_selection == RF_CAP_5G)
-        return u8(band_selection);
+    u16 antenna = 0; // read from the EEPROM image, since pAd->Antenna contains only the path counts
+    vs54xx_eeprom_read16(pAd, E2P_ANTENNA, &antenna);
+    const u8 board_type = antenna >> 12 & 3;
+    if (board_type == RF_CAP_2G || board_type == RF_CAP_5G)
+        return board_type;
     if (!serves_both_bands(pAd->RfIcType))
         return RF_CAP_2G;
     return dbdc_mode && pAd->chipOps.GetRfIcByBand ? pAd->chipOps.GetRfIcByBand(pAd, band) : RF_CAP_2G | RF_CAP_5G;

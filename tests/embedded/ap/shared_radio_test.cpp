@@ -65,6 +65,17 @@ TEST_F(SharedRadio, RefusedModeOfOtherBandDisconnectsNobody)
     EXPECT_TRUE(visitor.joined());
 }
 
+TEST_F(SharedRadio, ModeOfClosedBssDisconnectsNobody)
+{
+    testbed.close("vn1");
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ(0, testbed.set("vn1", "WirelessMode=0")); // 802.11b/g
+    testbed.wait(1000);
+    EXPECT_TRUE(phone.joined());
+    ASSERT_EQ(0, testbed.open("vn1"));
+    EXPECT_TRUE(testbed.station("visitor").join("guests"));
+}
+
 // The second BSS joins the other band together with the main BSS, even if the main BSS is closed.
 TEST_F(SharedRadio, AllBssesFollowTheMainBssToOtherBand)
 {

@@ -236,6 +236,21 @@ TEST(SharedBand, BssTakesItsModesToOtherBand)
     EXPECT_TRUE(testbed.station("laptop").join("old"));
 }
 
+TEST(SharedBand, ClosedBssChangesItsBandWithoutRestart)
+{
+    Testbed testbed("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;9\nChannel=6;36;6\nSSID=two;five;guests\n"
+                    "CountryRegionABand=7\nIEEE80211H=0\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop"), &guest = testbed.station("guest");
+    ASSERT_TRUE(phone.join("two") && laptop.join("five"));
+    EXPECT_EQ(0, testbed.set("vn2", "WirelessMode=14"));
+    testbed.wait(1000);
+    ASSERT_EQ(0, testbed.open("vn2"));
+    EXPECT_TRUE(phone.joined() && laptop.joined());
+    EXPECT_TRUE(guest.join("guests"));
+    EXPECT_EQ(36, guest.channel());
+}
+
 TEST(SharedBand, TxBurstSurvivesClosingOfOtherBss)
 {
     constexpr u32 best_effort = 1;

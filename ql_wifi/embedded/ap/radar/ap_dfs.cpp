@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -251,12 +252,17 @@ static bool detects_real_radar(const DFS_PARAMETERS &dfs)
     return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode;
 }
 
-bool is_covered_by_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool is_tuned_for_other_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    return detects_real_radar(pAd->DfsParameter) && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
-           HcBandHasOtherOpenWdev(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
+    return HcBandHasOtherOpenWdev(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
            is_tuned_to_full_bandwidth(pAd, wdev->channel);
+}
+
+bool is_covered_by_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return detects_real_radar(pAd->DfsParameter) && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
+           is_tuned_for_other_wdev(pAd, wdev);
 }
 
 void restart_detectors(VSMP_ADAPTER *pAd)
@@ -394,6 +400,10 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
     }
     APStartUpByRf(pAd, RF_CAP_5G);
     start_5g_radio_if_idle(pAd);
+    // Waits until the keys of the BSSs are installed. The caller then allows the band to send, and without the keys the
+    // chip would send the frames that it still holds unencrypted. The wait fails only after 30 s, or if the card is
+    // gone.
+    ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     pAd->DfsParameter.Class2DeauthDisable = FALSE;
     if (!(pAd->TunedBands >> detector_of_5g(pAd) & 1)) // the firmware has refused the new channel
         pAd->DfsParameter.RestartWanted = TRUE;        // the band restarts again in the next second

@@ -16,20 +16,24 @@
 
 static constexpr u8 BSS_IDX_NONE = 0xFF;
 
-static u8 GetBssIdx(VSMP_ADAPTER *pAd)
+// Reserves the index "last" if it is free, otherwise the lowest free index. When a band restarts, the chip may still
+// hold frames that name the last index of their BSS. Under another index, they would be sent with the key of another
+// BSS, or unencrypted.
+static u8 GetBssIdx(VSMP_ADAPTER *pAd, u8 last)
 {
     BhLock guard{pAd->BssInfoIdxBitMapLock};
     constexpr u32 bits = 8 * sizeof pAd->BssInfoIdxBitMap;
     const u32 num = std::clamp(pAd->chipCap.max_rept_num + WDEV_NUM_MAX + 1, BSS_INFO_IDX_FIRST_MAP, bits);
-    for (u32 idx = 0; idx < num; idx++) {
-        if (OS_TEST_BIT(idx, pAd->BssInfoIdxBitMap))
-            continue;
-        OS_SET_BIT(idx, pAd->BssInfoIdxBitMap);
-        LOG(LOG_OS, LOG_TRACE, "%s: found non-used BssInfoIdx: %d", __func__, idx);
-        return u8(idx);
+    u32 idx = last < num && !OS_TEST_BIT(last, pAd->BssInfoIdxBitMap) ? last : 0;
+    while (idx < num && OS_TEST_BIT(idx, pAd->BssInfoIdxBitMap))
+        idx++;
+    if (idx == num) {
+        LOG(LOG_OS, LOG_ERROR, "%s: could not find usable BssInfoIdx", __func__);
+        return BSS_IDX_NONE;
     }
-    LOG(LOG_OS, LOG_ERROR, "%s: could not find usable BssInfoIdx", __func__);
-    return BSS_IDX_NONE;
+    OS_SET_BIT(idx, pAd->BssInfoIdxBitMap);
+    LOG(LOG_OS, LOG_TRACE, "%s: found non-used BssInfoIdx: %d", __func__, idx);
+    return u8(idx);
 }
 
 void ReleaseBssIdx(VSMP_ADAPTER *pAd, u32 idx)
@@ -131,7 +135,7 @@ int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
     const BSS_KIND &kind = bss_kind(wdev->wdev_type);
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     bss.OwnMacIdx = wdev->OmacIdx;
-    bss.BssIndex = GetBssIdx(pAd);
+    bss.BssIndex = GetBssIdx(pAd, bss.BssIndex);
     os_move_mem(bss.Bssid, wdev->bssid, ADDR_LEN);
     bss.CipherSuit = SecHWCipherSuitMapping(wdev->SecConfig.PairwiseCipher);
     bss.WmmIdx = HcGetWmmIdx(pAd, wdev);

@@ -162,6 +162,7 @@ void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
         stall_ms = group_frames < before ? 0 : stall_ms + step_ms;
     }
     each_peer_removal(pAd, [&](PEER_REMOVAL &peer) { peer.Awaited |= closes(peer.End.pWdev); });
+    finish_due_peer_removals(pAd); // the caller ends the BSSs next, and their stations' records have to end first
 }
 
 // --- peers that join again ----------------------------------------------------------------------------------------

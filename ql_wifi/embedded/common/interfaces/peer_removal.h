@@ -10,7 +10,8 @@
 // If the chip has no frames for the peer, the request is sent at once. Otherwise it is sent when the chip has returned
 // all these frames, or has returned none for 5 s. Doesn't sleep.
 void end_or_delay_station_record(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, const WIFISYS_REQ &end);
-void finish_due_peer_removals(VSMP_ADAPTER *); // called every 100 ms; deletes the records whose delay is over
+// Deletes the records whose delay is over. Called every 100 ms, and before BSSs end.
+void finish_due_peer_removals(VSMP_ADAPTER *);
 
 // A set of interfaces has one bit for each interface, by its index in wdev_list.
 constexpr u32 ALL_INTERFACES = ~0u;

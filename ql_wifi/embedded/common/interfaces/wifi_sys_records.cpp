@@ -111,6 +111,7 @@ void WifiSysUpdateBssInfo(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snap
         BssInfoArgumentUnLink(pAd, wdev);
         BhLock guard{info.lock};
         unlink_and_clear_record(&info.BssInfoNum, &bss);
+        bss.BssIndex = snapshot->BssIndex; // the BSS gets this index again when it restarts
         return;
     }
     BhLock guard{info.lock};

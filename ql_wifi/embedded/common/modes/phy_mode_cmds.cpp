@@ -49,12 +49,13 @@ static int restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
 static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
-    if (!bss || !VS_CfgSetMbssWirelessMode(pAd, value)) {
+    u8 mode = cfgmode_2_wmode(u8(parse_number(value)));
+    wmode_valid_and_correct(pAd, &mode);
+    // HcIsRfSupport() is false if the card's module has only the other band.
+    if (!bss || !HcIsRfSupport(pAd, wmode_2_rfic(mode)) || !VS_CfgSetMbssWirelessMode(pAd, value)) {
         LOG(LOG_CFG, LOG_ERROR, "Set_WirelessMode_Proc::parameters out of range\n");
         return FALSE;
     }
-    u8 mode = cfgmode_2_wmode(u8(os_str_tol(value, nullptr, 10)));
-    wmode_valid_and_correct(pAd, &mode);
     // On a card with one radio, only the main BSS can change the band.
     const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
     if (!pAd->CommonCfg.dbdc_mode && bss != &main && !shares_band(main.wdev.PhyMode, mode))
@@ -63,6 +64,14 @@ static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
         if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))
             other.wdev.bWmmCapable = other.bWmmCapableSaved;
     LOG(LOG_CFG, LOG_TRACE, "Set_Cmm_WirelessMode_Proc::(BSS%d=%d)\n", bss - pAd->ApCfg.MBSSID, mode);
+    // A closed BSS applies its mode when it opens, so no band restarts. But on a card with one radio, a mode of the
+    // other band changes the band of all interfaces.
+    const u8 rf = wmode_2_rfic(mode), channel = HcGetChannelByRf(pAd, rf);
+    if (!bss->wdev.if_up_down_state && channel_2_rfic(channel) & rf) {
+        bss->wdev.PhyMode = mode;
+        bss->wdev.channel = channel;
+        return TRUE;
+    }
     return restart_bands_with_mode(pAd, &bss->wdev, mode);
 }
 

@@ -658,6 +658,31 @@ TEST(RadarDetectors, Cover160MHzAfterTwoSegments)
     EXPECT_EQ(50, testbed.qchip.state.bands[0].central_channel);
 }
 
+// The firmware tunes the radio, but both answers are lost. The driver then doesn't know what the radio covers.
+TEST(RadarDetectors, CoverWiderChannelAfterLostAnswers)
+{
+    DfsTestbed testbed(kWide + "Channel=52\n");
+    testbed.waitSeconds(75);
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .mute = true});
+    EXPECT_NE(0, testbed.set("vn0", "VhtBw=2"));
+    testbed.waitSeconds(100);
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
+    EXPECT_TRUE(testbed.qchip.firmware->hasDetectorOn(52));
+}
+
+TEST(Radar, BssThatFailsToOpenDisconnectsNoStationOnItsChannel)
+{
+    DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    testbed.waitSeconds(75);
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("a"));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1});
+    EXPECT_NE(0, testbed.open("vn1"));
+    testbed.waitSeconds(5);
+    EXPECT_TRUE(phone.joined());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
+}
+
 // The quietest channel is 132, which doesn't allow 80 MHz, so the band keeps its channel. A second segment was selected
 // together with channel 132, but must not be used.
 TEST(RadarDetectors, CoverAutomaticallyChosenSecondSegment)

@@ -184,6 +184,45 @@ TEST(Radar, PendingDataDoesNotDelayChannelSwitch)
     }
 }
 
+// A broadcast reaches the chip after radar, and waits there until the band has switched its channel. The BSSs restart
+// meanwhile, and one of the networks is unencrypted.
+TEST(Radar, PendingGroupFramesStayEncryptedAfterChannelSwitch)
+{
+    const struct {
+        const char *sender, *closes_before, *closes_after;
+    } cases[] = {{"vn3", "", ""}, {"vn3", "vn1", ""}, {"vn3", "", "vn3"}, {"vn0", "", "vn0"}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        RadarTestbed testbed(
+            "BssidNum=4\nSSID=home;guests;children;things\nAuthMode=WPA2PSK;OPEN;WPA2PSK;WPA2PSK\n"
+            "EncrypType=AES;NONE;AES;AES\nWPAPSK1=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open sesame\n"
+            "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\n"
+            "CountryRegionABand=2\n");
+        for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
+            ASSERT_EQ(0, testbed.open(device));
+        testbed.close(c.closes_before);
+        testbed.waitSeconds(70);
+        Station &phone = testbed.station("phone");
+        phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        ASSERT_TRUE(phone.join(c.sender == std::string("vn0") ? "home" : "things"));
+        testbed.wait(200);
+        Texts sent;
+        testbed.air.tap = [&](const air::Frame &frame) {
+            if (frame.carriesData() && frame.address(1) == air::BROADCAST_ADDRESS)
+                sent.push_back(frame.key ? "encrypted" : "in clear");
+        };
+        testbed.radar();
+        const air::Address own = testbed.stack(c.sender).address();
+        testbed.kernel.send(c.sender, air::buildEthernetFrame(air::BROADCAST_ADDRESS, own, "secret"));
+        testbed.wait(50);
+        testbed.close(c.closes_after);
+        testbed.waitSeconds(5);
+        testbed.air.tap = nullptr;
+        EXPECT_GT(52, testbed.channel());
+        EXPECT_EQ(Texts{"encrypted"}, sent);
+    }
+}
+
 // The chip keeps the frames that it still has for the silent band. Once, it then had no room for frames of the other
 // band.
 TEST(Radar, InterruptedStreamDoesNotBlockOtherBand)

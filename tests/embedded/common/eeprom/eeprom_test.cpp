@@ -343,12 +343,17 @@ TEST(EepromStore, SupportedBandsAreReadFromEeprom)
 {
     for (const u8 band : {RF_CAP_2G, RF_CAP_5G}) {
         Bytes image = make_eeprom_image(0xAA);
-        image[E2P_NIC_CONFIG + 1] = u8(band << 4);
+        image[E2P_ANTENNA + 1] = u8(band << 4);
         EepromCard card(4);
         card.writeStoreFile(BIN, image);
         card.open("vn0");
         EXPECT_EQ(band == RF_CAP_2G, HcIsRfSupport(card.pAd, RF_CAP_2G) != 0);
         EXPECT_EQ(band == RF_CAP_5G, HcIsRfSupport(card.pAd, RF_CAP_5G) != 0);
+        EXPECT_EQ(0, card.set("vn0", band == RF_CAP_2G ? "WirelessMode=9" : "WirelessMode=14"));
+        EXPECT_NE(0, card.set("vn0", band == RF_CAP_2G ? "WirelessMode=14" : "WirelessMode=9"));
+        card.kernel.run(1'000'000);
+        EXPECT_EQ(band == RF_CAP_5G, card.qchip.state.bands[0].control_channel > 14);
+        EXPECT_TRUE(card.qchip.firmware->asked.beacons[0].enabled);
     }
 }
 

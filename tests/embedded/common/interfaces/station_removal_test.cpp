@@ -186,6 +186,23 @@ TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirBssCloses)
     EXPECT_EQ(0u, in_clear);
 }
 
+TEST(StationRemoval, StationRecordEndsBeforeItsBss)
+{
+    OpenAndWpa2Networks testbed;
+    const chip::State &state = testbed.qchip.state;
+    u32 without_bss = 0;
+    testbed.qchip.firmware->watcher = [&](const chip::Command &) {
+        for (const chip::Station &record : state.stations)
+            without_bss += record.known && record.address == testbed.phone.address() && !state.bsses[record.bss].active;
+    };
+    ASSERT_TRUE(testbed.join(testbed.phone));
+    EXPECT_EQ(0, testbed.set("vn1", "SSID=visitors")); // restarts the band
+    ASSERT_TRUE(testbed.join(testbed.phone));
+    testbed.close("vn0");
+    testbed.wait(1000);
+    EXPECT_EQ(0u, without_bss);
+}
+
 // The station is far away, so that each frame takes long to send.
 TEST(StationRemoval, SlowStationsRecordStaysUntilItsFramesAreSent)
 {
