@@ -57,7 +57,7 @@ void Beacons::sendDueBeacons()
     for (std::size_t i = 0; i < fw.asked.beacons.size(); i++) {
         const Asked::Beacon &beacon = fw.asked.beacons[i];
         const Band &band = fw.chip.state.bands[beacon.band];
-        if (!beacon.enabled || now % beaconIntervalUs(i) || !band.on || band.scanning || held[beacon.band])
+        if (!beacon.enabled || now % beaconIntervalUs(i) || !band.on || held[beacon.band])
             continue;
         any = true;
         fw.chip.mac->addToMibCounter(beacon.band, BEACONS_SENT, 1);

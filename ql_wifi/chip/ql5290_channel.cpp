@@ -1,8 +1,11 @@
 #include "ql_wifi/chip/ql5290_channel.h"
 
 #include "ql_wifi/chip/ql5290_cal.h"
+#include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_channel.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/mcu/fw_cmd.h"
@@ -64,13 +67,25 @@ int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
     return CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off);
 }
 
+// Switches the channel. While the radio visits other channels for a scan, the BSSs of its band send no beacons: a
+// visited channel may require a CAC.
 void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     cfg.BandIdx &= 1;
+    const CHANNEL_SWITCH_CFG &last = pAd->LastSwitch[cfg.BandIdx];
+    // null: no BSS is open, or the radio neither leaves its operating channel nor returns to it
+    WDEV *bss = cfg.bScan != last.bScan ? first_open_bss(pAd, cfg.BandIdx) : nullptr;
+    if (bss && cfg.bScan) {
+        ignore_failure(AsicDisableBcnSntReq(pAd, bss)); // never fails: only queues a request for each beacon
+        // Waits until the requests have run. If one of them fails, the scan begins nevertheless.
+        ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
+    }
     // Without the lock, two switches at once could leave the firmware and the MAC register on different channels
     down(pAd->SwitchLock);
     switch_channel(pAd, cfg);
     up(pAd->SwitchLock);
+    if (bss && !last.bScan)
+        ignore_failure(AsicEnableBcnSntReq(pAd, bss)); // never fails, like AsicDisableBcnSntReq()
 }
 
 int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)

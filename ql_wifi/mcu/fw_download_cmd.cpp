@@ -2,6 +2,7 @@
 // commands of the download.
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/fw_download.h"
+#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -104,12 +105,23 @@ int QlCmdFwScatter(VSMP_ADAPTER *pAd, std::span<const u8> data, u32 index)
     return ret;
 }
 
+// Waits up to 100 ms for a free slot in the download ring. The interrupt that frees the slots may come only after the
+// ring is full.
+static void wait_for_free_download_slot(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 longest_ms = 100;
+    const CTRL_RING &ring = pAd->FwDwloRing;
+    for (u32 ms = 0; ms < longest_ms && num_free_ring_slots(ring.TxCpuIdx, ring.TxSwFreeIdx, CTRL_RING_SIZE) == 0; ms++)
+        msleep(1);
+}
+
 int QlCmdFwScatters(VSMP_ADAPTER *pAd, std::span<const u8> data)
 {
     const std::size_t piece = SCATTER_PACKET - pAd->chipCap.cmd_header_len;
     int ret = STATUS_OK;
     for (u32 index = 0; ret == STATUS_OK && !data.empty(); index++) {
         const std::size_t len = std::min(piece, data.size());
+        wait_for_free_download_slot(pAd);
         ret = QlCmdFwScatter(pAd, data.first(len), index);
         data = data.subspan(len);
     }

@@ -119,14 +119,15 @@ TEST_F(FwDownload, UncleanStopIsRepairedByDownloadOrReset)
     expectRunning("the N9 ran");
 }
 
-// The images have more pieces than the download ring has slots. So the driver must reuse the slots that the chip has
-// already read.
+// The N9's image has more pieces than the download ring has slots. So the driver must reuse the slots that the chip has
+// already read, also if the interrupts for these slots come late.
 TEST_F(FwDownload, ImagesLongerThanTheTxRingAreLoaded)
 {
-    const chip::Block patch = chip::romPatch(11150), n9 = chip::n9Image(459960), cr4 = chip::cr4Image(116516);
+    board.qchip.settings.extra_delay_us = 4000; // delays the interrupts by 0.5 ms
+    const chip::Block patch = chip::romPatch(11150), n9 = chip::n9Image(700000), cr4 = chip::cr4Image(116516);
     useImages(patch, n9, cr4);
     EXPECT_EQ(0, board.downloadFirmware());
-    expectRunning("real sizes");
+    expectRunning("long images");
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }
 

@@ -49,7 +49,7 @@ int Ql5290DisableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *wdev)
 int Ql5290EnableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))
-        if (bss.wdev.if_up_down_state)
+        if (bss.wdev.if_up_down_state && !pAd->LastSwitch[HcGetBandByWdev(&bss.wdev)].bScan)
             set_beacon_enabled(pAd, &bss.wdev, 1);
     return 0;
 }

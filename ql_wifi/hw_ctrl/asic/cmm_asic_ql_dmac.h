@@ -6,7 +6,7 @@
 
 // A scan stops the beacons and later starts them again with these functions. Ql5290DisableBcnSntReq() stops the beacons
 // of all BSSs on the interface's band, or of all BSSs if the interface is null. Ql5290EnableBcnSntReq() starts the
-// beacons of all BSSs that are up.
+// beacons of all BSSs that are up, except on a band whose radio is on another channel for a scan.
 int Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 int Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 

@@ -93,7 +93,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE; // from here on, the state machine has to end the scan
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    // If this command fails, the radio still sends no beacons while it is on another channel.
+    // If this fails, QlAsicSwitchChannel() stops the beacons before the radio leaves the operating channel.
     ignore_failure(AsicDisableBcnSntReq(pAd, wdev));
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     if (!partial.bScanning || !partial.LastScanChannel)

@@ -3,6 +3,7 @@
 #include "tests/fixtures/bytes.h"
 
 #include "platform/air/cipher.h"
+#include "platform/chip/firmware.h"
 
 #include <algorithm>
 
@@ -157,7 +158,8 @@ TEST(LinkScan, IsRefusedWhileTheRadioIsOff)
 }
 
 // After a power cut, the router and its root access point start together, and the root access point takes longer. The
-// link must scan again soon. Once, "never scanned" counted as "scanned just now".
+// link must scan again soon. Once, "never scanned" counted as "scanned just now". A link that has joined doesn't scan,
+// and a link without a root access point leaves enough time for the stations of its band.
 TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
 {
     RootApTestbed testbed({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
@@ -168,6 +170,19 @@ TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
     testbed.root.scheduleChannelSwitch(11, 0, false);
     testbed.root.silent = false;
     EXPECT_TRUE(testbed.waitUntilLinkUp(10'000));
+
+    u32 scans = 0;
+    testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
+        constexpr u8 channel_switch = 0x08, scan_visit = 9;
+        scans +=
+            command.ext == channel_switch && command.byte(5) == scan_visit && !testbed.qchip.state.bands[0].scanning;
+    };
+    testbed.wait(120'000);
+    EXPECT_EQ(0u, scans) << "after the link has joined";
+    testbed.root.silent = true;
+    testbed.wait(120'000);
+    testbed.qchip.firmware->watcher = nullptr;
+    EXPECT_TRUE(scans > 0 && scans < 20) << scans << " scans in two minutes";
 }
 
 // A script saves the settings of the link, and directly afterwards those of the BSS. The second command restarts the
@@ -288,7 +303,7 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
 
 // Two root access points have the wanted SSID. The stronger access point has another key. The handshake with the access
 // point that has the right key has also failed once. The link tries the access point that failed last only after the
-// others.
+// others. An access point that the link had joined, and then lost, has not failed.
 TEST(LinkJoin, RootApThatFailedIsTriedLast)
 {
     RootApTestbed testbed(KNOWN);
@@ -303,6 +318,17 @@ TEST(LinkJoin, RootApThatFailedIsTriedLast)
     testbed.root.removeAllClients();
     testbed.root.quirks.silent_from = 0xFF;
     EXPECT_TRUE(testbed.waitUntilLinkUp(120'000));
+
+    std::vector<Address> tried;
+    testbed.air.tap = [&, own = testbed.up.address()](const Frame &frame) {
+        if (frame.kind() == AUTHENTICATION && frame.address(2) == own)
+            tried.push_back(frame.address(1));
+    };
+    testbed.root.deauth(testbed.up.address());
+    testbed.wait(100);
+    EXPECT_TRUE(testbed.waitUntilLinkUp(120'000));
+    testbed.air.tap = nullptr;
+    EXPECT_EQ(std::vector{ROOT}, tried);
 }
 
 // --- other devices: wrong root access points and forged frames -------------------------------------------------------

@@ -378,13 +378,15 @@ TEST(EepromStore, RandomMacAddressSurvivesAReopen)
 }
 
 // --- writing the image to a store ------------------------------------------------------------------------------
-// Without the file, bufferLoadFromBin must fail. Otherwise a factory script would go on, and burn the driver's default
-// image into the eFuse.
+// Without the file, or if a power cut left only zeros in it, bufferLoadFromBin must fail. Otherwise a factory script
+// would go on, and burn the driver's default image into the eFuse.
 TEST(EepromWriteBack, LoadFromMissingBinFileFails)
 {
     EepromCard card(1, true);
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferLoadFromBin=1"));
+    card.writeStoreFile(BIN, Bytes(EEPROM_SIZE));
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferLoadFromBin=1")) << "zeros";
     card.writeStoreFile(BIN, make_eeprom_image(0xAA));
     EXPECT_EQ(0, card.set("vn0", "bufferLoadFromBin=1"));
     EXPECT_EQ(make_eeprom_image(0xAA), card.loadedImage());

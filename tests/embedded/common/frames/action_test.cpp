@@ -79,10 +79,11 @@ TEST_F(ActionFrames, ReceivedActionsUpdateWidthStreamsAndSmPowerSave)
                                           station->OpModeRxNssType}));
 }
 
-// A station in static SM power save has only one receive chain on. It would lose frames with two spatial streams.
+// A station in static SM power save has only one receive chain on. It would lose frames with two spatial streams. With
+// 802.11ac, a station may also announce the number of its receive chains in an Operating Mode Notification.
 TEST(SmPowerSave, StationInStaticModeGetsOneStream)
 {
-    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
@@ -91,12 +92,20 @@ TEST(SmPowerSave, StationInStaticModeGetsOneStream)
         if (frame.carriesData() && frame.address(1) == phone.address())
             streams = frame.rate.streams;
     };
-    constexpr u8 off = 0, in_static = 1, dynamic = 3;
-    for (const auto &[control, expected] : {std::pair{off, 2u}, {in_static, 1u}, {dynamic, 2u}}) {
-        ASSERT_TRUE(phone.action({7, 1, control}));
+    const struct {
+        const char *what;
+        Bytes body;
+        u32 streams;
+    } cases[] = {
+        {"SM power save off", {7, 1, 0}, 2},           {"static SM power save", {7, 1, 1}, 1},
+        {"dynamic SM power save", {7, 1, 3}, 2},       {"operating mode with one stream", {21, 2, 0x02}, 1},
+        {"operating mode with two", {21, 2, 0x12}, 2},
+    };
+    for (const auto &c : cases) {
+        ASSERT_TRUE(phone.action(c.body));
         testbed.wait(10);
         testbed.stack("vn0").send(phone.address(), "hello");
-        EXPECT_EQ(expected, streams) << "SM power control " << u32(control);
+        EXPECT_EQ(c.streams, streams) << c.what;
     }
     testbed.air.tap = nullptr;
 }
