@@ -11,5 +11,5 @@
 [[nodiscard]] int CmdExtStaRecUpdate(VSMP_ADAPTER *, STA_REC_CFG);
 [[nodiscard]] int CmdExtStaRecBaUpdate(VSMP_ADAPTER *, STA_REC_BA_CFG);
 
-// TRUE: the station's A-MSDUs are limited, because it can't receive four streams.
+// TRUE: the station's record disables A-MSDUs, because TxAggAdjsut is on and the station can't receive four streams.
 int tx_check_for_agg_adjust(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);

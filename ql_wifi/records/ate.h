@@ -66,7 +66,7 @@ struct MPS_CB {
 };
 
 // --- settings of a test on one band ---------------------------------------------------------------------------------
-constexpr u32 ATE_TEST_BUF_LEN = 13311;
+constexpr u32 ATE_TEST_BUF_LEN = 16383; // longest buffer that a descriptor of a TX ring can announce (DESC_SDLEN1)
 constexpr u32 ATE_PATTERN_MAX = 128;
 constexpr u32 ATE_HEADER_LEN = 32;
 // Value of TxCount for a transmission that continues until it is stopped. Some commands accept 0 in place of this

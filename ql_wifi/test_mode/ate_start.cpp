@@ -274,13 +274,14 @@ int end_running_cac(VSMP_ADAPTER *pAd)
 int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
+    end_and_free_mps_sequence(pAd, 0);
     reset_second_band_settings(pAd);
     if (const int status = run_on_each_band(pAd, [pAd](u8 band) { return init_band_settings_and_buffer(pAd, band); }))
         return status;
     ate.ManualFreqSet = FALSE;
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
     save_and_set_registers(pAd);
-    ate.en_log = 0;
+    QL_ATEReleaseLogDump(pAd);
     ate.TxDoneMode = ATE_TX_DONE_NORMAL;
     ate.WaitTime = VSMPMsecsToJiffies(3000);
     ate.TxPower[0] = s8(pAd->e2p_buffer[0x58]);

@@ -82,19 +82,23 @@ TEST_F(FwDownload, FailedStepFailsOnlyItsOwnDownload)
 // The ROM code may also reply to a download command with the generic command result.
 TEST_F(FwDownload, DownloadReturnsStatusOfGenericResultEvent)
 {
-    for (u8 status : {0, 1}) {
-        firmware.watcher = [&](const chip::Command &command) {
-            if (command.cid != CMD_ID_PATCH_FINISH_REQ)
-                return;
-            firmware.setReplyQuirk(command.cid, 0, {.times = 1, .mute = true});
-            board.qchip.sendToHost(chip::Up::Rx1,
-                                   chip::buildEventBuffer({.eid = EVENT_ID_CMD_RESULT, .seq = command.seq},
-                                                          chip::Block{status, command.cid}),
-                                   true);
-        };
-        EXPECT_EQ(status, board.downloadFirmware());
-        EXPECT_EQ(0, resetMcu());
-    }
+    for (const u8 cid : {CMD_ID_PATCH_FINISH_REQ, CMD_ID_RESTART_DL_REQ})
+        for (u8 status : {0, 1}) {
+            if (cid == CMD_ID_RESTART_DL_REQ)
+                board.startFirmware(); // the download stops the running firmware first
+            firmware.watcher = [&](const chip::Command &command) {
+                if (command.cid != cid)
+                    return;
+                firmware.setReplyQuirk(command.cid, 0, {.times = 1, .mute = true});
+                board.qchip.sendToHost(chip::Up::Rx1,
+                                       chip::buildEventBuffer({.eid = EVENT_ID_CMD_RESULT, .seq = command.seq},
+                                                              chip::Block{status, command.cid}),
+                                       true);
+            };
+            EXPECT_EQ(status, board.downloadFirmware()) << u32(cid);
+            firmware.watcher = nullptr;
+            EXPECT_EQ(0, resetMcu());
+        }
 }
 
 // The driver has ended without stopping the chip. The chip still runs both processors, or only the N9.

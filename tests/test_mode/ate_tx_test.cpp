@@ -40,6 +40,7 @@ TEST_F(AteTx, FramesUseRateAndAntennaOfTheirBand)
         {MODE_OFDM, 7, 0, BW_20, 2, 0, 0x004C0014, 200},
         {MODE_HTMIX, 15, 0, BW_40, 3, 0, 0x028F0005, 200},
         {MODE_VHT, 9, 2, BW_80, s32(0x80000018), 0, 0x03090186, 200}, // antenna setting with a spatial extension
+        {MODE_VHT, 9, 2, BW_80, 2, 0, 0x03090016, 16000},             // the length in the guide of "ATEEBFCEHELP"
         {MODE_VHT, 0, 1, BW_20, 0, 100, 0x01000004, 81},              // the length follows from the TX time
     };
     for (const Case &c : cases)
@@ -47,10 +48,11 @@ TEST_F(AteTx, FramesUseRateAndAntennaOfTheirBand)
             ATE_BAND_INFO &info = band(idx);
             info.TxMode = c.mode, info.Mcs = c.mcs, info.Nss = c.nss, info.BW = info.PerPktBW = c.bw;
             info.TxAntennaSel = c.antenna, info.PktTxTime = c.time_us;
-            info.TxCount = 3, info.TxLength = 200;
+            info.TxCount = 3, info.TxLength = c.length;
             ASSERT_EQ(3u, sendTestFramesOnBand(idx).size()) << int(c.mode);
             EXPECT_EQ(c.rate, sent[0].how.rate) << int(c.mode) << ", " << int(c.mcs);
             EXPECT_EQ(c.length, sent[0].bytes.size());
+            EXPECT_EQ(info.Payload[0], sent[0].bytes.back());
             EXPECT_EQ(idx ? 20 : 16, sent[0].how.queue);
             EXPECT_EQ(idx, sent[0].how.band);
         }

@@ -121,6 +121,19 @@ TEST(AteCommands, RadioCommandsAreRefusedWithoutTest)
     EXPECT_TRUE(testbed.runCommands(1, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
 }
 
+// A sequence of two items from before the test would refuse a third item.
+TEST(AteCommands, StartRemovesEarlierSequencesAndLogs)
+{
+    AteDualBandTestbed testbed;
+    for (const u8 band : {0, 1})
+        EXPECT_TRUE(testbed.runCommands(band, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
+    ASSERT_TRUE(testbed.runCommands(0, "ATE=ATESTART"));
+    for (const u8 band : {0, 1})
+        EXPECT_TRUE(testbed.runCommands(band, "ATEMPSLEN=3:100:200:300")) << u32(band);
+    EXPECT_TRUE(testbed.runCommands(0, "ATELOGDUMP=1"));
+    EXPECT_FALSE(testbed.kernel.logged("DUMP START"));
+}
+
 TEST(AteCommands, ShowPrintsSettingsOfRequestedBand)
 {
     AteDualBandTestbed testbed;

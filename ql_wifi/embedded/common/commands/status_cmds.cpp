@@ -100,6 +100,7 @@ int ShowBcnProc(VSMP_ADAPTER *pAd, char *arg)
         LOG(LOG_ANY, LOG_OFF, "===============================\n");
         dump_bcn_debug_info(pAd, u32(band));
     }
+    Show_MibBucket_Proc(pAd, nullptr);
     LOG(LOG_ANY, LOG_OFF, "===============================\n");
     return TRUE;
 }

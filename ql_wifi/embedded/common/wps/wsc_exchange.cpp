@@ -406,12 +406,14 @@ void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, bool
 }
 
 // True: the daemon's message would change the nonces and keys of an exchange with a station, because they are in the
-// same record. Messages that are relayed to the station (WSC_PROXY) don't change them. If the daemon's registrar has
-// begun its own exchange before the station, this exchange continues.
+// same record. Messages that are relayed to the station (WSC_PROXY) don't change them. An answer to our own M1 isn't
+// relayed: it contains our nonce. If the daemon's registrar has begun its own exchange before the station, this
+// exchange continues.
 bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
-    const bool is_relayed = wsc.WscActionMode == WSC_PROXY && in.msg_type != WSC_MSG_EAP_RSP_ID_REGISTRAR;
+    const bool is_relayed = wsc.WscActionMode == WSC_PROXY && in.msg_type != WSC_MSG_EAP_RSP_ID_REGISTRAR &&
+                            !has_own_or_zero_nonce(in, false);
     return in.from_daemon && is_wps_exchange_running(wsc) && !wsc.bUPnPExchangeActive && !is_relayed;
 }
 

@@ -431,6 +431,7 @@ int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &
         if (!is_ours && !os_equal_mem(attribute.value.data(), zeros, WSC_NONCE_LEN))
             continue;
         LOG(LOG_CFG, LOG_TRACE, is_ours ? "Nonce match!!\n" : "Zero Enrollee Nonce!!\n");
+        LOG(LOG_CFG, LOG_TRACE, "<----- WscCheckNonce\n");
         return TRUE;
     }
     LOG(LOG_CFG, LOG_TRACE, "Nonce mismatch!!\n");

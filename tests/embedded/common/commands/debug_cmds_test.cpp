@@ -66,6 +66,7 @@ TEST_F(DebugCommands, ArgumentsAreValidated)
     for (const char *command : {"stat", "stat_reset", "stacountinfo", "SCSInfo", "MibBucket", "serinfo", "bcninfo=0",
                                 "cn_info", "wtbl_stat", "descinfo=5", "cr4_pdma_probe"})
         EXPECT_EQ(0, testbed.show("vn0", command)) << command;
+    EXPECT_EQ(2u, testbed.kernel.countLogged("Channel Busy Time")) << "MibBucket and bcninfo";
     for (const char *command : {"ReCal=0:3", "ReCal=2:0", "tpc_duty=50-60-0-0", "fwset=1", "fwlog=3:1", "pdma_dbg=9"})
         EXPECT_NE(0, testbed.set("vn0", command)) << command;
     for (const char *command : {"tpc_duty=100-50-50-0", "DumpStaRecHistory=1", "fwlog=0:2", "cut_through=3"})

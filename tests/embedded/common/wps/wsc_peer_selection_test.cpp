@@ -108,6 +108,29 @@ TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
     }
 }
 
+// A registrar on the network has the access point's M1, but answers it only while the messages of a station are relayed
+// to the registrar. The relayed exchange must continue.
+TEST(WpsPeerSelection, LateAnswerToOwnM1DoesNotEndRelayedExchange)
+{
+    for (const u8 message : {5, 6}) { // M2, M2D
+        SCOPED_TRACE(u32(message));
+        WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=3\nWscConfStatus=2\n"));
+        WpsDaemon daemon(testbed, "vn0");
+        EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+        testbed.wait(100);
+        const Bytes m1 = daemon.receivedMessages().back().data, nonce_type = parseHex("10 1A 00 10");
+        const auto nonce = std::ranges::search(m1, nonce_type).begin();
+        ASSERT_NE(m1.end(), nonce);
+        const WpsPeer &sta = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
+        EXPECT_EQ(0, daemon.sendMessage(parseHex("10 4A 00 01 10 10 22 00 01") + Bytes{message} +
+                                        Bytes(nonce, nonce + 20) + parseHex("10 39 00 10") + Bytes(16, 0x78)));
+        testbed.wait(100);
+        WpsPeer laptop = make_external_registrar();
+        daemon.relayWpsMessages(laptop);
+        EXPECT_TRUE(sta.finished);
+    }
+}
+
 // An external registrar begins an exchange and falls silent. The status must then be "triggered" again: a program that
 // reads another status would push the button again, or end WPS.
 TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)

@@ -131,6 +131,7 @@ TEST_F(WpsPbcScan, DualBandRegistrarCountsOnce)
     wsc.WscPBCBandPref = 1;
     addScanResult("two", 6, 1, 7);
     addScanResult("other", 6, 9, 7, 0); // the button of this BSS was not pushed
+    addScanResult("guests", 6, 3, 7);   // on the same band, only the UUID shows that both BSSs belong to one device
     addScanResult("five", 36, 2, 7);
     WscPBCTimeOutAction(pAd, &wsc);
     EXPECT_EQ(1, wsc.WscPBCBssCount);
@@ -153,6 +154,12 @@ TEST_F(WpsPbcScan, RetryTimeoutSelectsNextCredential)
         EXPECT_STREQ(ssid, link.WantedSsid);
         EXPECT_EQ(0, link.WantedBssid[0]) << "that was another network's";
     }
+    link.RootWcid = 1;
+    link.bValid = TRUE;
+    pAd->MacTab.tr_entry[link.RootWcid].PortSecured = PORT_SECURED;
+    WscProfileRetryTimeout(pAd, &wsc);
+    EXPECT_STREQ("one", link.WantedSsid) << "the link has joined";
+    link.bValid = FALSE;
     wsc.bWscTrigger = TRUE;
     WscProfileRetryTimeout(pAd, &wsc);
     EXPECT_STREQ("one", link.WantedSsid) << "a new run has begun";
