@@ -109,7 +109,9 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (!is_root_ap(entry))
         return HEADER_LEN;
-    if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS) {
+    // Any device can send a frame with a cipher error. The caller drops this frame unless it is EAPOL, so the frame
+    // changes nothing here.
+    if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS && !pRxBlk->CipherMis) {
         if (!link || !link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
             return 0;
         count_root_ap_frame(link, pRxBlk);
