@@ -765,9 +765,12 @@ struct DataPath::Impl {
             receiver[0] & 1 ? std::all_of(receiver, receiver + 6, [](u8 x) { return x == 0xFF; }) ? 3 : 2 : 1;
         const u32 security = how.sealed && how.key_at < WTBL_ENTRIES ? chip.mac->wtblField(how.key_at, 2, 4, 4) : 0;
         for (u32 i = 0; i < n; i++) {
-            const u32 turn = u32(out.counters.up++) * 0x9E3779B1 >> 24;
+            const u32 random = u32(out.counters.up++) * 0x9E3779B1, turn = random >> 24;
             const u32 groups =
                 (how.translated ? HEADER : 0) | (turn & (UNREAD_16 | UNREAD_8)) | (data && turn < 32 ? 0 : VECTOR);
+            // A root access point has two WTBL entries. The descriptor of a group frame contains the index of either
+            // entry.
+            const u32 station = how.key_at != NOBODY && random >> 23 & 1 ? how.key_at : how.station;
             const u32 pad = turn & 4 ? 2 : 0, head = lengthOf(groups), begin = head + pad;
             buffer.resize(begin + frame.size());
             u8 *const b = buffer.data();
@@ -780,7 +783,7 @@ struct DataPath::Impl {
                              u32(chip.state.bands[radio.band].control_channel) << 8 | how.header_length << 16 |
                              u32(pad != 0) << 22 | u32(how.translated != nullptr) << 23 | how.part << 24 |
                              how.own_mac << 26);
-            put32(b + 8, how.station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags |
+            put32(b + 8, station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags |
                              radio.errors | 3u << 30);
             if (how.translated)
                 std::copy_n(how.translated, HEADER_BYTES, b + 16);
