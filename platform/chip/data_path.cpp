@@ -742,6 +742,7 @@ struct DataPath::Impl {
         u32 header_length = 0, tid = 0, part = 0; // part: a Part, or 0 outside an A-MSDU
         u32 flags = 0;                            // bits for word 2 of the RX descriptor
         bool sealed = false, ht_control = false;
+        bool from_unknown_bss = false; // true: the host has sent no BSS record for the access point that sent the frame
         // 802.11 header fields that the host still needs, in HEADER_BYTES bytes. Null: the frame stays in 802.11 form
         const u8 *translated = nullptr;
     };
@@ -771,6 +772,7 @@ struct DataPath::Impl {
             // A root access point has two WTBL entries. The descriptor of a group frame contains the index of either
             // entry.
             const u32 station = how.key_at != NOBODY && random >> 23 & 1 ? how.key_at : how.station;
+            const u32 own_mac = how.from_unknown_bss && random >> 22 & 1 ? NO_OWN_MAC : how.own_mac;
             const u32 pad = turn & 4 ? 2 : 0, head = lengthOf(groups), begin = head + pad;
             buffer.resize(begin + frame.size());
             u8 *const b = buffer.data();
@@ -782,7 +784,7 @@ struct DataPath::Impl {
             put32(b + 4, u32(how.ht_control) | kind << 1 | 1u << 3 |
                              u32(chip.state.bands[radio.band].control_channel) << 8 | how.header_length << 16 |
                              u32(pad != 0) << 22 | u32(how.translated != nullptr) << 23 | how.part << 24 |
-                             how.own_mac << 26);
+                             own_mac << 26);
             put32(b + 8, station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags |
                              radio.errors | 3u << 30);
             if (how.translated)
@@ -1042,6 +1044,7 @@ void DataPath::receiveFromAir(u32 n, std::span<const u8> frame, const Radio &rad
     const bool fragment = type != 1 && frame.size() >= 24 && (frame[1] & 4 || frame[22] & 0xF);
     how.flags = u32(fragment) << 27 | u32(null) << 28 | u32(!data || null) << 29;
     how.ht_control = frame[1] & 0x80 && (qos || type == 0);
+    how.from_unknown_bss = data && whole && (frame[1] & 3) == 2 && !in->upstream(&frame[10]);
     // shared-key authentication frames are decrypted by the host
     how.sealed = type != 1 && frame[1] & 0x40 && frame[0] != 0xB0;
     if (how.station != NOBODY && !radio.fcs_error)
