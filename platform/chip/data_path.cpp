@@ -634,6 +634,14 @@ struct DataPath::Impl {
         refuse(why, frame.token);
     }
 
+    // True: the host has reported its test mode, with action 6 of the transmit power command (0x58).
+    bool isTestMode() const
+    {
+        const auto &power = chip.firmware->asked.power;
+        const auto test_mode_switch = power.find({6, 0});
+        return test_mode_switch != power.end() && test_mode_switch->second;
+    }
+
     // Reports a violation if the host's primary channel register differs from the band's channel. The host writes this
     // register after the firmware's channel switch. Frames that were held back during an off-channel period are sent
     // before this write, so nothing is reported within 10 ms of the switch.
@@ -642,12 +650,8 @@ struct DataPath::Impl {
         constexpr u64 soon = 10'000; // µs
         const Band &now = chip.state.bands[band];
         const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
-        // In test mode, the host switches the channel without setting this register. The host reports the test mode
-        // with action 6 of the transmit power command (0x58).
-        const auto &power = chip.firmware->asked.power;
-        const auto test_mode_switch = power.find({6, 0});
-        const bool is_test_mode = test_mode_switch != power.end() && test_mode_switch->second;
-        if (!now.control_channel || now.scanning || written == now.control_channel || is_test_mode) {
+        // In test mode, the host switches the channel without setting this register.
+        if (!now.control_channel || now.scanning || written == now.control_channel || isTestMode()) {
             wrong_channel[band] = 0;
         } else if (wrong_channel[band] != now.control_channel && chip.now() - now.tuned_at > soon) {
             wrong_channel[band] = now.control_channel;
@@ -742,6 +746,7 @@ struct DataPath::Impl {
         u32 header_length = 0, tid = 0, part = 0; // part: a Part, or 0 outside an A-MSDU
         u32 flags = 0;                            // bits for word 2 of the RX descriptor
         bool sealed = false, ht_control = false;
+        bool from_unknown_bss = false; // true: the host has sent no BSS record for the access point that sent the frame
         // 802.11 header fields that the host still needs, in HEADER_BYTES bytes. Null: the frame stays in 802.11 form
         const u8 *translated = nullptr;
     };
@@ -765,9 +770,13 @@ struct DataPath::Impl {
             receiver[0] & 1 ? std::all_of(receiver, receiver + 6, [](u8 x) { return x == 0xFF; }) ? 3 : 2 : 1;
         const u32 security = how.sealed && how.key_at < WTBL_ENTRIES ? chip.mac->wtblField(how.key_at, 2, 4, 4) : 0;
         for (u32 i = 0; i < n; i++) {
-            const u32 turn = u32(out.counters.up++) * 0x9E3779B1 >> 24;
+            const u32 random = u32(out.counters.up++) * 0x9E3779B1, turn = random >> 24;
             const u32 groups =
                 (how.translated ? HEADER : 0) | (turn & (UNREAD_16 | UNREAD_8)) | (data && turn < 32 ? 0 : VECTOR);
+            // A root access point has two WTBL entries. The descriptor of a group frame contains the index of either
+            // entry.
+            const u32 station = how.key_at != NOBODY && random >> 23 & 1 ? how.key_at : how.station;
+            const u32 own_mac = how.from_unknown_bss && random >> 22 & 1 ? NO_OWN_MAC : how.own_mac;
             const u32 pad = turn & 4 ? 2 : 0, head = lengthOf(groups), begin = head + pad;
             buffer.resize(begin + frame.size());
             u8 *const b = buffer.data();
@@ -779,8 +788,8 @@ struct DataPath::Impl {
             put32(b + 4, u32(how.ht_control) | kind << 1 | 1u << 3 |
                              u32(chip.state.bands[radio.band].control_channel) << 8 | how.header_length << 16 |
                              u32(pad != 0) << 22 | u32(how.translated != nullptr) << 23 | how.part << 24 |
-                             how.own_mac << 26);
-            put32(b + 8, how.station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags |
+                             own_mac << 26);
+            put32(b + 8, station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags |
                              radio.errors | 3u << 30);
             if (how.translated)
                 std::copy_n(how.translated, HEADER_BYTES, b + 16);
@@ -804,6 +813,23 @@ struct DataPath::Impl {
         setMaskedBits(report + 4 + 8 + 32, 0xFFFFFF, radio.last_word);
         for (u32 i = 0; i < n; i++)
             chip.sendToHost(Up::Rx0, report, true);
+    }
+
+    // Returns the signal strength that the chip reports for each receive chain. If the band uses only some chains,
+    // their values are either in the places of these chains or in the first places. All other places contain a value
+    // that is no signal strength. In test mode, the chip measures all chains.
+    std::array<s8, 4> reportedSignal(const Radio &radio) const
+    {
+        const u32 used = chip.firmware->asked.bands[radio.band].path.rx_path;
+        const u32 random = u32(out.counters.up) * 0x9E3779B1;
+        if (!used || isTestMode())
+            return radio.dbm;
+        std::array<s8, 4> signal;
+        signal.fill(random >> 21 & 1 ? 17 : -110);
+        for (u32 chain = 0, next = 0; chain < signal.size(); chain++)
+            if (used >> chain & 1)
+                signal[random >> 20 & 1 ? chain : next++] = radio.dbm[chain];
+        return signal;
     }
 
     // Writes the defined fields of a receive vector. The caller has filled the buffer with NOISE, which remains in all
@@ -1001,10 +1027,12 @@ u32 DataPath::ownMacIndexOf(const Address &address) const
     return NO_OWN_MAC;
 }
 
-void DataPath::receiveFromAir(u32 n, std::span<const u8> frame, const Radio &radio)
+void DataPath::receiveFromAir(u32 n, std::span<const u8> frame, const Radio &received)
 {
-    if (frame.size() < 10 || !in->countHeardFrames(radio, frame.size(), n))
+    if (frame.size() < 10 || !in->countHeardFrames(received, frame.size(), n))
         return;
+    Radio radio = received;
+    radio.dbm = in->reportedSignal(received);
 
     const u32 type = frame[0] >> 2 & 3, subtype = frame[0] >> 4;
     const bool data = type == 2, qos = data && subtype & 8, null = data && subtype & 4;
@@ -1039,6 +1067,7 @@ void DataPath::receiveFromAir(u32 n, std::span<const u8> frame, const Radio &rad
     const bool fragment = type != 1 && frame.size() >= 24 && (frame[1] & 4 || frame[22] & 0xF);
     how.flags = u32(fragment) << 27 | u32(null) << 28 | u32(!data || null) << 29;
     how.ht_control = frame[1] & 0x80 && (qos || type == 0);
+    how.from_unknown_bss = data && whole && (frame[1] & 3) == 2 && !in->upstream(&frame[10]);
     // shared-key authentication frames are decrypted by the host
     how.sealed = type != 1 && frame[1] & 0x40 && frame[0] != 0xB0;
     if (how.station != NOBODY && !radio.fcs_error)

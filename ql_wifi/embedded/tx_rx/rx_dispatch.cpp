@@ -276,6 +276,16 @@ void fill_rx_info(RX_INFO *info, const u32 (&words)[3])
     }
 }
 
+// A client link has two entries in the chip's station table: one with the pairwise key, and one with the key for group
+// frames. The chip may report either entry as the sender of a group-addressed frame. The driver always uses the first
+// one, which describes the root access point.
+void replace_group_key_entry_by_root_ap(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.bValid && link.wdev.bss_info_argument.BcMcWlanIdx == pRxBlk->wcid)
+            return set_sender(pAd, pRxBlk, link.RootWcid);
+}
+
 u16 fill_rx_blk(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     RMAC_RXD *rxd = reinterpret_cast<RMAC_RXD *>(pkt->data);
@@ -295,6 +305,8 @@ u16 fill_rx_blk(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     pRxBlk->rmac_info = rxd;
     pRxBlk->pRxInfo = reinterpret_cast<RX_INFO *>(&pRxBlk->hw_rx_info[3]);
     fill_rx_info(pRxBlk->pRxInfo, words);
+    if (!pRxBlk->pRxInfo->U2M)
+        replace_group_key_entry_by_root_ap(pAd, pRxBlk);
     const u16 size = u16(byte_cnt - head);
     pRxBlk->DataSize = pRxBlk->MPDUtotalByteCnt = size;
     pRxBlk->bss_idx = get(rxd::BSSID);

@@ -20,12 +20,12 @@ constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 constexpr u8 EOSP = 0x10;
 
 // True: the frame is an EAPOL frame from the root access point. The first handshake frame may arrive before the chip
-// has the BSS record, so the chip does not mark it as a frame of our BSS.
+// has the BSS record, so the chip does not mark it as a frame of our BSS. The link's own BSSID is not set then, either.
 bool is_eapol_from_root_ap(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
     if (pRxBlk->Flags & fRX_HDR_TRANS || (header[1] & BOTH_DS) != FC1_FROM_DS ||
-        !same_address(pRxBlk->Addr3, entry->wdev->bssid))
+        !same_address(pRxBlk->Addr3, entry->Addr))
         return false;
     u32 body_at = HEADER_LEN + (header[0] & QOS ? 2 : 0) + (pRxBlk->pRxInfo->L2PAD ? 2 : 0);
     if (header[1] & FC1_ORDER && !order_bit_marks_aggregate(entry, pRxBlk))
@@ -109,7 +109,9 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (!is_root_ap(entry))
         return HEADER_LEN;
-    if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS) {
+    // Any device can send a frame with a cipher error. The caller drops this frame unless it is EAPOL, so the frame
+    // changes nothing here.
+    if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS && !pRxBlk->CipherMis) {
         if (!link || !link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
             return 0;
         count_root_ap_frame(link, pRxBlk);

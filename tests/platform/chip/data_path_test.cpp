@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <set>
 
 namespace {
 
@@ -341,7 +342,7 @@ TEST(ChipDataPath, AmsduIsReceivedAsSubframes)
 }
 
 // The root access point has two entries in the chip's station table. Entry 9 has the pairwise key. Entry 4 belongs to
-// the BSS and has the group key.
+// the BSS and has the group key. The descriptor of a group frame contains either index.
 TEST(ChipDataPath, GroupFramesOfTheRootApNeedItsGroupKey)
 {
     constexpr u32 CIPHER_ERRORS = 1u << 18 | 1u << 20;
@@ -359,14 +360,18 @@ TEST(ChipDataPath, GroupFramesOfTheRootApNeedItsGroupKey)
     }
     std::vector<u8> frame = makeStationData({0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, root, 0x0800, 50);
     frame[1] = 0x42;
-    host.chip.data->receiveFromAir(1, frame, {.key = &group});
+    host.chip.data->receiveFromAir(10, frame, {.key = &group});
+    std::set<u32> senders;
+    for (const auto &buffer : host.takeReceivedBuffers()) {
+        senders.insert(word(buffer, 2) & 0xFF);
+        EXPECT_EQ(0u, word(buffer, 2) & CIPHER_ERRORS);
+    }
+    EXPECT_EQ((std::set{4u, 9u}), senders);
     host.chip.data->receiveFromAir(1, frame, {.key = &pairwise});
     frame[1] = 0x02;
     host.chip.data->receiveFromAir(1, frame);
     const auto up = host.takeReceivedBuffers();
-    ASSERT_EQ(3u, up.size());
-    EXPECT_EQ(9u, word(up[0], 2) & 0xFF);
-    EXPECT_EQ(0u, word(up[0], 2) & CIPHER_ERRORS);
-    EXPECT_NE(0u, word(up[1], 2) & CIPHER_ERRORS);
-    EXPECT_NE(0u, word(up[2], 2) & CIPHER_ERRORS) << "in clear";
+    ASSERT_EQ(2u, up.size());
+    EXPECT_NE(0u, word(up[0], 2) & CIPHER_ERRORS);
+    EXPECT_NE(0u, word(up[1], 2) & CIPHER_ERRORS) << "in clear";
 }

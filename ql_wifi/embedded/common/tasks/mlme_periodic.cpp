@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/interfaces/peer_removal.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/power/radio_power.h"
+#include "ql_wifi/embedded/common/power/rssi.h"
 #include "ql_wifi/embedded/common/rings/dma_watchdog.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
@@ -235,16 +236,11 @@ s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2)
 
 s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 {
-    const u32 paths = rx_paths(pAd);
+    const s8 rssi[] = {rssi0, rssi1, rssi2, rssi3};
     s8 smallest = 0;
-    if (paths == 1)
-        smallest = rssi0;
-    if (paths >= 2 && rssi1)
-        smallest = std::min(rssi0, rssi1);
-    if ((paths == 3 || paths == 4) && rssi2)
-        smallest = std::min(smallest, rssi2);
-    if (paths == 4 && rssi3)
-        smallest = std::min(smallest, rssi3);
+    for (u32 path = 0; path < std::min<u32>(rx_paths(pAd), std::size(rssi)); path++)
+        if (rssi[path] > RSSI_NOTHING_HEARD)
+            smallest = std::min(smallest, rssi[path]);
     return smallest;
 }
 

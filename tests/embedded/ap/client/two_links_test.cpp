@@ -291,6 +291,32 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
         }
 }
 
+// Two links lead to two separate networks, and a bridge connects them. A device that is not associated sends an
+// unencrypted broadcast: transmitter is one root access point, source is the other link. The driver once took this
+// frame for our own broadcast, returned over the other link. One network then got no more broadcasts.
+TEST(LinkLoop, ForgedBroadcastBlocksNoBroadcasts)
+{
+    Testbed testbed(kTwoRadios + "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\n"
+                                 "ApCliWPAPSK=open sesame\nApCliWPAPSK1=open sesame\n");
+    RootAp garden(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down", .passphrase = "open sesame"}),
+        home(testbed.air, OTHER, 36, {.ssid = "up", .passphrase = "open sesame"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    markBridgePorts(testbed, std::array{"apcli0", "apcli1"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", garden) && waitUntilJoined(testbed, "apcli1", home));
+    Station &foreign_sta = testbed.station("foreign");
+    foreign_sta.tuneTo(6);
+    foreign_sta.sendRawFrame(
+        header(8, FROM_DS, {BROADCAST_ADDRESS, garden.address(), testbed.stack("apcli1").address()}, 0x7770) +
+        parseHex("AAAA03000000 0800") + Bytes(40));
+    testbed.wait(20);
+    for (auto [device, root] : {std::pair{"apcli0", &garden}, {"apcli1", &home}}) {
+        testbed.kernel.takeReceivedFrames(device);
+        root->send(buildEthernetFrame(BROADCAST_ADDRESS, {2, 0x0B, 0, 0, 0, 1}, "to all"));
+        testbed.wait(20);
+        EXPECT_EQ(1u, testbed.kernel.takeReceivedFrames(device).size()) << device;
+    }
+}
+
 // Two links lead to two separate networks, and a bridge connects them. A phone of ours roams to one of these networks
 // and repeats its request there. The driver once took this request for our own broadcast, returned over the other link.
 // For minutes, no broadcast reached one of the networks. The same happened when a host there and a host of ours sent
