@@ -380,7 +380,6 @@ void start_reordering(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &fra
         return deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
     ba->LastIndSeq = ba->NewestSN = initial_last_sequence_number(pAd, ba, frame);
     ba->LastIndTime = frame.now;
-    ba->PrevAmsduState = 0;
     ba->REC_BA_Status = REC_BA_ACTIVE;
     reorder_frame(pAd, ba, frame);
 }
