@@ -48,9 +48,7 @@ struct BAOriEntry {
 struct BARecEntry {
     u32 REC_BA_Status; // REC_BA_*
     u16 LastIndSeq;    // frames up to this sequence number were delivered, or are no longer expected
-    // Sequence number of the last received frame. Before the first frame of the session: the number before the start
-    // that the peer's ADDBA request announced.
-    u16 PrevSN;
+    u16 NewestSN;      // highest sequence number of the frames received so far
     u16 LastCheck;
     u8 PrevAmsduState, MissCheck, BAWinSize;
     u8 Wcid, TID;
@@ -62,6 +60,9 @@ struct BARecEntry {
     u32 LastIndTime;             // tick from which the timeout for the first missing frame counts
     u32 DropCount;
     u16 TimeOutValue;
+    // Sequence number of the A-MSDU whose subframes are being received. Before the first frame of the session: the
+    // number before the start that the peer's ADDBA request announced.
+    u16 PrevSN;
     VSMP_ADAPTER *pAdapter;
 };
 

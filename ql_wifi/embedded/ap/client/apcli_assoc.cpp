@@ -78,8 +78,7 @@ MAC_TABLE_ENTRY *reserve_root_ap_entry(VSMP_ADAPTER *pAd, const LinkOrClient &wh
 // Returns the beamforming role that the request announces, as a value of ETxBfEnCond. With the repeater function off,
 // this is the card's own role. Otherwise the root access point may sound only one repeater client of the card, in place
 // of the client's host. The first client whose host is a station of a BSS with beamforming gets this role, and
-// ClonedStaBfCliIdx stores its index. In modes that combine 802.11a, b or g with 802.11n, but not with 802.11ac, the
-// index is not stored, and each such client gets the role.
+// ClonedStaBfCliIdx stores its index. The client keeps the role if it repeats its request.
 u32 reserve_beamforming_role(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;
@@ -88,7 +87,7 @@ u32 reserve_beamforming_role(VSMP_ADAPTER *pAd, const LinkOrClient &who)
         return 0;
     if (!pAd->ApCfg.RepeaterEnable)
         return pAd->CommonCfg.ETxBfEnCond;
-    if (!who.client || pAd->ClonedStaBfValid)
+    if (!who.client || (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx != who.client->CliIdx))
         return not_sounded;
     const u8 *a = who.client->RealMac;
     LOG(LOG_CLIENT, LOG_TRACE, "%s : OriginalAddress[0~5] = %x:%x:%x:%x:%x:%x\n", "ApCliMlmeAssocReqAction", a[0], a[1],
@@ -99,10 +98,8 @@ u32 reserve_beamforming_role(VSMP_ADAPTER *pAd, const LinkOrClient &who)
             "ApCliMlmeAssocReqAction");
         return not_sounded;
     }
-    if (wdev.PhyMode & WMODE_AC || !(wdev.PhyMode & (WMODE_A | WMODE_B | WMODE_G))) {
-        pAd->ClonedStaBfValid = TRUE;
-        pAd->ClonedStaBfCliIdx = who.client->CliIdx;
-    }
+    pAd->ClonedStaBfValid = TRUE;
+    pAd->ClonedStaBfCliIdx = who.client->CliIdx;
     return sounded;
 }
 

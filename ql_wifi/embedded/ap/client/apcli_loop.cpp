@@ -88,17 +88,25 @@ static s32 compare_card_addresses(const u8 *a, const u8 *b)
     return order;
 }
 
-// Counts only stations in a BSS with the SSID that the link searches for: a guest of another network can choose any
-// address.
+// True: this link searches for the SSID of the BSS, or another link with the same passphrase does. A router often has
+// an SSID for each band.
+static bool does_bss_extend_network_of_link(const VSMP_ADAPTER *pAd, const WDEV *link, const MBSS_ENTRY &bss)
+{
+    return std::ranges::any_of(pAd->ApCfg.ApCliTab, [&](const APCLI_ENTRY &searching) {
+        return bss.SsidLen == searching.WantedSsidLen &&
+               os_equal_mem(bss.Ssid, searching.WantedSsid, searching.WantedSsidLen) &&
+               os_equal_mem(searching.wdev.SecConfig.PSK, link->SecConfig.PSK, sizeof link->SecConfig.PSK);
+    });
+}
+
+// Counts only stations in a BSS that extends the link's network: a guest of another network can choose any address.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
-    const APCLI_ENTRY &searching = link_entry_of_wdev(link);
     return std::ranges::any_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry.Addr, bssid) &&
                !compare_card_addresses(entry.Addr, bssid) &&
                pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED &&
-               entry.pMbss->SsidLen == searching.WantedSsidLen &&
-               os_equal_mem(entry.pMbss->Ssid, searching.WantedSsid, searching.WantedSsidLen);
+               does_bss_extend_network_of_link(pAd, link, *entry.pMbss);
     });
 }
 

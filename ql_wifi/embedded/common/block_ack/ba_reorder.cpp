@@ -310,6 +310,10 @@ void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
 void handle_new_sequence_number(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const u16 seq = frame.seq;
+    // Accepts a new frame even if a BlockAckReq has announced that it will not arrive, because any device can forge
+    // such a request.
+    if (precedes_in_sequence(ba->NewestSN, seq) && !precedes_in_sequence(ba->LastIndSeq, seq))
+        ba->LastIndSeq = wrap_sequence_number(seq - 1u);
     if (seq == ba->LastIndSeq)
         return drop_and_count_frame(pAd, ba, frame, DUPLICATE);
     if (precedes_in_sequence(seq, ba->LastIndSeq))
@@ -342,6 +346,8 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
     }
     ba->PrevAmsduState = frame.part;
     ba->PrevSN = frame.seq;
+    if (precedes_in_sequence(ba->NewestSN, frame.seq))
+        ba->NewestSN = frame.seq;
     if (!frame.completes_mpdu())
         return;
     ba->AmsduBlock = nullptr;
@@ -372,9 +378,8 @@ void start_reordering(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &fra
     ba_indicate_all(pAd, ba);
     if (ba->REC_BA_Status != REC_BA_ACCEPTED)
         return deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
-    ba->LastIndSeq = ba->PrevSN = initial_last_sequence_number(pAd, ba, frame);
+    ba->LastIndSeq = ba->NewestSN = initial_last_sequence_number(pAd, ba, frame);
     ba->LastIndTime = frame.now;
-    ba->PrevAmsduState = 0;
     ba->REC_BA_Status = REC_BA_ACTIVE;
     reorder_frame(pAd, ba, frame);
 }
@@ -411,13 +416,13 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     }
 }
 
-// Delivers all waiting frames. If the session was active, also stores its last sequence number in cacheSn: later frames
-// continue after this number, in a new session or without a session.
+// Delivers all waiting frames. If the session was active, also stores its newest sequence number in cacheSn: later
+// frames continue after this number, in a new session or without a session.
 void ba_flush_session(VSMP_ADAPTER *pAd, BARecEntry *ba)
 {
     ba_indicate_all(pAd, ba);
     if (ba->REC_BA_Status == REC_BA_ACTIVE)
-        pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID] = ba->LastIndSeq;
+        pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID] = ba->NewestSN;
 }
 
 void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -452,7 +457,7 @@ void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 
 int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
 {
-    constexpr u32 longest = 1600, whole = 20, control_at = 16, start_at = 18;
+    constexpr u32 longest = 1600, whole = 20, control_at = 16, start_at = 18, most_skipped = 1024;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
         return FALSE;
     if (len != whole) {
@@ -471,8 +476,9 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     const u16 start = request.get_le16(start_at) >> 4;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     CheckAmsduMiss(pAd, start, SUBFRAME_FIRST, ba, now);
-    // The request is not encrypted, so any device can forge it. A peer never skips more than a whole window.
-    const bool is_too_far_ahead = precedes_in_sequence(ba->LastIndSeq + ba->BAWinSize + 1u, start);
+    // The request is not encrypted, so any device can forge it. The limit keeps the window so close to the newest frame
+    // that the numbers of older frames still precede it.
+    const bool is_too_far_ahead = precedes_in_sequence(ba->NewestSN + most_skipped, start);
     if (precedes_in_sequence(ba->LastIndSeq, start) && !is_too_far_ahead)
         advance_reorder_window(pAd, ba, wrap_sequence_number(start - 1u), now);
     return TRUE;

@@ -37,7 +37,7 @@ inline bool can_deliver_without_reordering(const BARecEntry &ba, u16 seq)
 }
 inline void record_in_order_sequence_number(BARecEntry *ba, u16 seq)
 {
-    ba->LastIndSeq = ba->PrevSN = seq;
+    ba->LastIndSeq = ba->NewestSN = seq;
     ba->PrevAmsduState = 0;
     ba->LastCheck = PASSED;
     ba->MissCheck = TRUE;
@@ -55,7 +55,7 @@ void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 // Handles a received BlockAckReq. FALSE: the request was ignored.
 int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame);
 void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *); // delivers all waiting frames
-// Delivers all waiting frames, and stores the last sequence number of an active session for the frames that follow.
+// Delivers all waiting frames, and stores the newest sequence number of an active session for the frames that follow.
 // Called before a session starts or ends.
 void ba_flush_session(VSMP_ADAPTER *, BARecEntry *);
 

@@ -284,6 +284,33 @@ TEST(RepeaterClient, AssociatedStationHasAClientUntilItDisassociates)
     EXPECT_EQ(1u, repeater_testbed.root.clients.size());
 }
 
+// The root access point sounds at most one repeater client, in place of the client's host. The association requests of
+// both clients are lost at first, and repeated.
+TEST(RepeaterClient, OneClientAnnouncesBeamforming)
+{
+    constexpr u8 ht_capabilities = 45, beamforming_at = 21, receives_ndps = 1 << 3;
+    for (const u8 channel : {6, 36}) {
+        RepeaterTestbed testbed("MACRepeaterEn=1\nETxBfEnCond=1\n", {.ssid = "next door"}, channel);
+        ASSERT_TRUE(testbed.join());
+        for (const char *name : {"phone", "tablet"}) {
+            Station &station = testbed.station(name);
+            ASSERT_TRUE(station.join("ci"));
+            testbed.air.fate = [](const Frame &frame) {
+                return frame.kind() == ASSOCIATION_REQUEST ? Fate::IsLost : Fate::Arrives;
+            };
+            testbed.kernel.send("apcli0", buildEthernetFrame(RootApTestbed::ROOT, station.address(), "hello"));
+            testbed.wait(200);
+            testbed.air.fate = nullptr;
+            testbed.wait(3000);
+        }
+        ASSERT_EQ(3u, testbed.root.clients.size());
+        u32 sounded = 0;
+        for (const auto &[address, client] : testbed.root.clients)
+            sounded += (element(client.elements, ht_capabilities)[beamforming_at] & receives_ndps) != 0;
+        EXPECT_EQ(1u, sounded) << int(channel);
+    }
+}
+
 TEST(RepeaterClient, LinkKeepsItsTxopWhenAStationLeaves)
 {
     RootApTestbed testbed({.ssid = "next door"}, 36, "MACRepeaterEn=1\n");

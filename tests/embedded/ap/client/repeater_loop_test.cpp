@@ -1,6 +1,8 @@
 // Several repeaters have the SSID of their router. While the router is off, they must not join each other.
 #include "tests/embedded/ap/client/repeater_network.h"
 
+#include "platform/air/passphrase.h"
+
 namespace {
 
 void openInterfaces(RepeaterNetwork &network, const char *device)
@@ -49,20 +51,49 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
     }
 }
 
-// A device in the guest network has chosen an address that resembles the router's. The link once took this device for
-// the router's own card, and stayed disconnected from the router.
+// The router has an SSID for each band. Each repeater once joined the other one, over the link of another band.
+TEST(RepeaterLoop, TwoRepeatersWithTwoBandsDoNotJoinEachOther)
+{
+    const std::string bands = "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID=home;home 5G\n"
+                              "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK1=open sesame\n"
+                              "WPAPSK2=open sesame\nApCliEnable=1;1\nApCliSsid=home;home 5G\n"
+                              "ApCliWirelessMode=9;14\nApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\n"
+                              "ApCliWPAPSK=open sesame\nApCliWPAPSK1=open sesame\n";
+    RepeaterNetwork network({"MacAddress=00:51:4c:00:00:31\n" + bands, "MacAddress=02:51:4c:00:00:32\n" + bands});
+    network.router.silent = true;
+    openInterfaces(network, "vn0");
+    openInterfaces(network, "vn1");
+    for (const char *first : {"apcli0", "apcli1"}) { // in each repeater, the link of another band opens first
+        network.requestOpen(0, first);
+        network.requestOpen(1, first == std::string("apcli0") ? "apcli1" : "apcli0");
+        network.wait(5000);
+    }
+    const auto has_joined = [&](u32 i) {
+        return network.repeaters[i]->root != air::Address{} || network.repeaters[i]->other_root != air::Address{};
+    };
+    for (u32 s = 0; s < 10; s++, network.wait(1000))
+        ASSERT_FALSE(has_joined(0) && has_joined(1)) << s;
+}
+
+// The card repeats a home network and a guest network. A device in the guest network has chosen an address that
+// resembles the router's. The link once took this device for the router's own card, and stayed disconnected from the
+// router.
 TEST(RepeaterLoop, GuestWithSimilarAddressKeepsNoLinkFromTheRouter)
 {
     const air::Address address{2, 0xEE, 0, 0, 0, 9}, similar{6, 0xEE, 0, 0, 0, 9};
-    const air::Network home{.ssid = "home"};
-    Testbed testbed(RootApTestbed::profileFor(home, 36) + "BssidNum=2\nSSID1=home\nSSID2=guest\n");
-    const air::RootAp router(testbed.air, address, 36, home);
+    Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home guests\n"
+                    "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=for guests\n"
+                    "ApCliEnable=1;1\nApCliSsid=home;home guests\nApCliWirelessMode=9;14\nHT_BSSCoexistence=0\n"
+                    "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\nApCliWPAPSK=open sesame\n"
+                    "ApCliWPAPSK1=for guests\n");
+    const air::RootAp router(testbed.air, address, 6, {.ssid = "home", .passphrase = "open sesame"});
     for (const char *device : {"vn0", "vn1", "apcli0"})
         ASSERT_EQ(0, testbed.open(device));
     testbed.wait(5000);
     air::Station &guest = testbed.station("guest");
     guest.changeMacAddress(similar);
-    ASSERT_TRUE(guest.join("guest"));
+    guest.supplicant = std::make_unique<air::Passphrase>("for guests");
+    ASSERT_TRUE(guest.join("home guests"));
     const air::Address link = testbed.stack("apcli0").address();
     testbed.wait(5000);
     EXPECT_TRUE(router.client(link)) << "the guest came later";

@@ -4,6 +4,7 @@
 #include "tests/fixtures/bytes.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
 
 using namespace air;
 using Pmf = Network::Pmf;
@@ -79,6 +80,8 @@ TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
             << "from where the bridge takes it to the link";
         testbed.wait(1000);
         EXPECT_TRUE(testbed.root.client(phone.address())) << "its old client said goodbye in its name";
+        EXPECT_EQ(chip::NO_OWN_MAC, testbed.qchip.data->ownMacIndexOf(phone.address()))
+            << "the chip acknowledges frames for the phone";
     }
 }
 

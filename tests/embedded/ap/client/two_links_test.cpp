@@ -371,8 +371,16 @@ TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
     testbed.wait(5);
     for (const Bytes &frame : testbed.kernel.takeReceivedFrames("apcli1"))
         testbed.kernel.send("apcli0", frame);
+    // A host of ours has the same slot as the neighbour in the table of hosts behind the root access point.
+    const Address host{2, 0x0B, 0, 0, 1, 0};
+    testbed.kernel.send("apcli0", buildEthernetFrame(BROADCAST_ADDRESS, host, "hello"));
     testbed.wait(1000);
     EXPECT_FALSE(down.client(neighbour));
+    EXPECT_TRUE(down.client(host));
+
+    testbed.kernel.send("apcli0", buildEthernetFrame(BROADCAST_ADDRESS, neighbour, "hello"));
+    testbed.wait(1000);
+    EXPECT_TRUE(down.client(neighbour)) << "it has moved to our side";
 }
 
 // Without a bridge, each link has its own IP address or its own hosts, so both links need the broadcasts. The second
