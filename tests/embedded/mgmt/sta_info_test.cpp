@@ -159,7 +159,8 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
         if (s.kind == B)
             behaviour.rates = {0x82, 0x84, 0x8B, 0x96}, behaviour.more_rates.clear();
         ASSERT_TRUE(station.join(s.network)) << s.row;
-        station.sendMessage(testbed.stack(s.device).address(), "hello");
+        for (u32 i = 0; i < 2; i++) // some frames come without a receive vector
+            station.sendMessage(testbed.stack(s.device).address(), "hello");
         testbed.wait(20);
         if (s.dozes)
             station.doze();

@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/power/rssi.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -15,8 +16,6 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
-
-#include <algorithm>
 
 namespace {
 
@@ -250,11 +249,8 @@ MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *pAd, u8 wcid)
 
 s8 strongest_rssi(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
-    constexpr u8 chains = 4; // the second band may use the last two
-    s8 strongest = RSSI_NO_SIGNAL;
-    for (u8 chain = 0; chain < chains; chain++)
-        strongest = std::max(strongest, ConvertToRssi(pAd, Elem->RxSignal, chain, Elem->Channel));
-    return strongest;
+    const auto rssi = [&](u8 chain) { return ConvertToRssi(pAd, Elem->RxSignal, chain, Elem->Channel); };
+    return VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2), rssi(3));
 }
 
 u8 SupportRate(const u8 *rates, u8 len, const u8 *ext_rates, u8 ext_len, u8 (&out)[RATES_MAX], u8 *highest)

@@ -220,7 +220,7 @@ void AsicRxAntEvalTimeout(void *, void *context, void *, void *)
 // --- signal strength and channel quality --------------------------------------------------------------------------
 static u32 rx_paths(const VSMP_ADAPTER *pAd) { return pAd->Antenna & 0xF; }
 
-s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2)
+s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 {
     constexpr s8 none = -127;
     const u32 paths = rx_paths(pAd);
@@ -229,8 +229,10 @@ s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2)
         largest = rssi0;
     if (paths >= 2 && rssi1)
         largest = std::max(rssi0, rssi1);
-    if (paths == 3 && rssi2)
+    if (paths >= 3 && rssi2)
         largest = std::max(largest, rssi2);
+    if (paths >= 4 && rssi3)
+        largest = std::max(largest, rssi3);
     return largest == none ? 0 : largest;
 }
 
@@ -283,7 +285,7 @@ void MlmeCalculateChannelQuality(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     const bool counted = !entry || HcGetBandByWdev(entry->wdev) == 0;
     const s32 rx = counted ? s32(percent_failed(errors, errors + pAd->OneSecRxFrameCnt)) : 0;
     const s8 *rssi = (entry ? entry : &pAd->MacTab.Content[0])->LastRssi;
-    const s32 signal = signal_quality_percent(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]));
+    const s32 signal = signal_quality_percent(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]));
 
     const u32 quality = u32(signal * 50 - tx * 30 - rx * 20 + 5000) / 100;
     LOG(LOG_MGMT, LOG_INFO, "%s(line:%d), ChannelQuality(%lu)\n", __func__, __LINE__, quality);
