@@ -634,6 +634,14 @@ struct DataPath::Impl {
         refuse(why, frame.token);
     }
 
+    // True: the host has reported its test mode, with action 6 of the transmit power command (0x58).
+    bool isTestMode() const
+    {
+        const auto &power = chip.firmware->asked.power;
+        const auto test_mode_switch = power.find({6, 0});
+        return test_mode_switch != power.end() && test_mode_switch->second;
+    }
+
     // Reports a violation if the host's primary channel register differs from the band's channel. The host writes this
     // register after the firmware's channel switch. Frames that were held back during an off-channel period are sent
     // before this write, so nothing is reported within 10 ms of the switch.
@@ -642,12 +650,8 @@ struct DataPath::Impl {
         constexpr u64 soon = 10'000; // µs
         const Band &now = chip.state.bands[band];
         const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
-        // In test mode, the host switches the channel without setting this register. The host reports the test mode
-        // with action 6 of the transmit power command (0x58).
-        const auto &power = chip.firmware->asked.power;
-        const auto test_mode_switch = power.find({6, 0});
-        const bool is_test_mode = test_mode_switch != power.end() && test_mode_switch->second;
-        if (!now.control_channel || now.scanning || written == now.control_channel || is_test_mode) {
+        // In test mode, the host switches the channel without setting this register.
+        if (!now.control_channel || now.scanning || written == now.control_channel || isTestMode()) {
             wrong_channel[band] = 0;
         } else if (wrong_channel[band] != now.control_channel && chip.now() - now.tuned_at > soon) {
             wrong_channel[band] = now.control_channel;
@@ -809,6 +813,23 @@ struct DataPath::Impl {
         setMaskedBits(report + 4 + 8 + 32, 0xFFFFFF, radio.last_word);
         for (u32 i = 0; i < n; i++)
             chip.sendToHost(Up::Rx0, report, true);
+    }
+
+    // Returns the signal strength that the chip reports for each receive chain. If the band uses only some chains,
+    // their values are either in the places of these chains or in the first places. All other places contain a value
+    // that is no signal strength. In test mode, the chip measures all chains.
+    std::array<s8, 4> reportedSignal(const Radio &radio) const
+    {
+        const u32 used = chip.firmware->asked.bands[radio.band].path.rx_path;
+        const u32 random = u32(out.counters.up) * 0x9E3779B1;
+        if (!used || isTestMode())
+            return radio.dbm;
+        std::array<s8, 4> signal;
+        signal.fill(random >> 21 & 1 ? 17 : -110);
+        for (u32 chain = 0, next = 0; chain < signal.size(); chain++)
+            if (used >> chain & 1)
+                signal[random >> 20 & 1 ? chain : next++] = radio.dbm[chain];
+        return signal;
     }
 
     // Writes the defined fields of a receive vector. The caller has filled the buffer with NOISE, which remains in all
@@ -1006,10 +1027,12 @@ u32 DataPath::ownMacIndexOf(const Address &address) const
     return NO_OWN_MAC;
 }
 
-void DataPath::receiveFromAir(u32 n, std::span<const u8> frame, const Radio &radio)
+void DataPath::receiveFromAir(u32 n, std::span<const u8> frame, const Radio &received)
 {
-    if (frame.size() < 10 || !in->countHeardFrames(radio, frame.size(), n))
+    if (frame.size() < 10 || !in->countHeardFrames(received, frame.size(), n))
         return;
+    Radio radio = received;
+    radio.dbm = in->reportedSignal(received);
 
     const u32 type = frame[0] >> 2 & 3, subtype = frame[0] >> 4;
     const bool data = type == 2, qos = data && subtype & 8, null = data && subtype & 4;

@@ -74,24 +74,27 @@ TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
 {
     // detected: a register. rts_sent: an offset in the band's counters
     constexpr u32 detected = 0x1020C, rts_sent = 0x100;
-    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
-    ASSERT_EQ(0, testbed.open("vn0"));
-    Station &phone = testbed.station("phone");
-    phone.behaviour.dbm.fill(-80);
-    ASSERT_TRUE(phone.join("ci"));
-    Stack lan = testbed.stack("vn0");
-    for (const bool sends : {true, false}) {
-        for (u32 i = 0; i < 50; i++) {
-            testbed.qchip.poke(detected, 2000 | 2000 << 16);
-            // 100 RTS frames, of which 10 were repeated
-            testbed.qchip.mac->addToMibCounter(0, rts_sent, 100 | 10 << 16);
-            phone.sendMessage(lan.address(), "up");
-            if (sends)
-                lan.send(phone.address(), "down");
-            testbed.wait(100);
+    for (const char *radios : {"WirelessMode=9\nChannel=6\n", "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"}) {
+        SCOPED_TRACE(radios);
+        Testbed testbed("SSID=ci\n" + std::string(radios));
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
+        phone.behaviour.dbm.fill(-80);
+        ASSERT_TRUE(phone.join("ci"));
+        Stack lan = testbed.stack("vn0");
+        for (const bool sends : {true, false}) {
+            for (u32 i = 0; i < 50; i++) {
+                testbed.qchip.poke(detected, 2000 | 2000 << 16);
+                // 100 RTS frames, of which 10 were repeated
+                testbed.qchip.mac->addToMibCounter(0, rts_sent, 100 | 10 << 16);
+                phone.sendMessage(lan.address(), "up");
+                if (sends)
+                    lan.send(phone.address(), "down");
+                testbed.wait(100);
+            }
+            EXPECT_EQ(sends, 146 < (testbed.qchip.peek(0x12310) >> 1 & 0xFF)) << "CCK";
+            EXPECT_EQ(sends, 316 < (testbed.qchip.peek(0x1229C) >> 20 & 0x1FF)) << "OFDM";
+            EXPECT_EQ(50u, lan.receivedMessages().size());
         }
-        EXPECT_EQ(sends, 146 < (testbed.qchip.peek(0x12310) >> 1 & 0xFF)) << "CCK";
-        EXPECT_EQ(sends, 316 < (testbed.qchip.peek(0x1229C) >> 20 & 0x1FF)) << "OFDM";
-        EXPECT_EQ(50u, lan.receivedMessages().size());
     }
 }

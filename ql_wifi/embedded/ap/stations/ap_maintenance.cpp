@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/power/rssi.h"
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
@@ -146,9 +147,8 @@ void send_keep_alive_if_due(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 
 bool is_rssi_too_low(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    constexpr s8 nothing_heard = -110; // the station has sent nothing since it joined
     const s8 least = entry.pMbss->RssiLowForStaKickOut, rssi = VSMPAvgRssi(pAd, entry.wdev, entry.AvgRssi);
-    if (!least || rssi >= least || rssi <= nothing_heard)
+    if (!least || rssi >= least || rssi <= RSSI_NOTHING_HEARD)
         return false;
     LOG(LOG_SEC, LOG_WARN, "Disassoc STA %pM , RSSI Kickout Thres[%d]-[%d]\n", entry.Addr, least, rssi);
     return true;

@@ -250,7 +250,7 @@ MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *pAd, u8 wcid)
 s8 strongest_rssi(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     const auto rssi = [&](u8 chain) { return ConvertToRssi(pAd, Elem->RxSignal, chain, Elem->Channel); };
-    return VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2));
+    return VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2), rssi(3));
 }
 
 u8 SupportRate(const u8 *rates, u8 len, const u8 *ext_rates, u8 ext_len, u8 (&out)[RATES_MAX], u8 *highest)

@@ -344,11 +344,11 @@ void handle_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     if (!is_tpc_enabled(pAd) || !find_last_complete_element(elem, ELEMENTS_AT, IE_TPC_REQUEST).valid())
         return;
-    s8 rssi[3];
+    s8 rssi[4];
     for (u8 chain = 0; chain < std::size(rssi); chain++)
         rssi[chain] = ConvertToRssi(pAd, elem->RxSignal, chain, elem->Channel);
     // The margin is 0 for every signal above -100 dBm. Peers expect that we report the link margin 0.
-    const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]) / 100;
+    const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]) / 100;
     EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT],
                   GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin));
 }

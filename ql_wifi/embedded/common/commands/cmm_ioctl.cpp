@@ -294,9 +294,10 @@ static int wireless_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     const MAC_TABLE_ENTRY *root = find_root_ap(pAd, *req);
     req->qual = u8(std::min((root ? root->ChannelQuality : pAd->ChannelQuality) * 12 / 10 + 10, 100));
     if (root)
-        req->level = u8(VSMPMaxRssi(pAd, root->AvgRssi[0], root->AvgRssi[1], root->AvgRssi[2]));
+        req->level = u8(VSMPMaxRssi(pAd, root->AvgRssi[0], root->AvgRssi[1], root->AvgRssi[2], root->AvgRssi[3]));
     const s8 *rssi = pAd->AvgRssi;
-    req->noise = u8(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]) - VSMPMinSnr(pAd, pAd->AvgSnr[0], pAd->AvgSnr[1]));
+    req->noise =
+        u8(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]) - VSMPMinSnr(pAd, pAd->AvgSnr[0], pAd->AvgSnr[1]));
     return 0;
 }
 

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/interfaces/peer_removal.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/power/radio_power.h"
+#include "ql_wifi/embedded/common/power/rssi.h"
 #include "ql_wifi/embedded/common/rings/dma_watchdog.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
@@ -219,7 +220,7 @@ void AsicRxAntEvalTimeout(void *, void *context, void *, void *)
 // --- signal strength and channel quality --------------------------------------------------------------------------
 static u32 rx_paths(const VSMP_ADAPTER *pAd) { return pAd->Antenna & 0xF; }
 
-s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2)
+s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 {
     constexpr s8 none = -127;
     const u32 paths = rx_paths(pAd);
@@ -228,23 +229,20 @@ s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2)
         largest = rssi0;
     if (paths >= 2 && rssi1)
         largest = std::max(rssi0, rssi1);
-    if (paths == 3 && rssi2)
+    if (paths >= 3 && rssi2)
         largest = std::max(largest, rssi2);
+    if (paths >= 4 && rssi3)
+        largest = std::max(largest, rssi3);
     return largest == none ? 0 : largest;
 }
 
 s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 {
-    const u32 paths = rx_paths(pAd);
+    const s8 rssi[] = {rssi0, rssi1, rssi2, rssi3};
     s8 smallest = 0;
-    if (paths == 1)
-        smallest = rssi0;
-    if (paths >= 2 && rssi1)
-        smallest = std::min(rssi0, rssi1);
-    if ((paths == 3 || paths == 4) && rssi2)
-        smallest = std::min(smallest, rssi2);
-    if (paths == 4 && rssi3)
-        smallest = std::min(smallest, rssi3);
+    for (u32 path = 0; path < std::min<u32>(rx_paths(pAd), std::size(rssi)); path++)
+        if (rssi[path] > RSSI_NOTHING_HEARD)
+            smallest = std::min(smallest, rssi[path]);
     return smallest;
 }
 
@@ -287,7 +285,7 @@ void MlmeCalculateChannelQuality(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     const bool counted = !entry || HcGetBandByWdev(entry->wdev) == 0;
     const s32 rx = counted ? s32(percent_failed(errors, errors + pAd->OneSecRxFrameCnt)) : 0;
     const s8 *rssi = (entry ? entry : &pAd->MacTab.Content[0])->LastRssi;
-    const s32 signal = signal_quality_percent(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]));
+    const s32 signal = signal_quality_percent(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]));
 
     const u32 quality = u32(signal * 50 - tx * 30 - rx * 20 + 5000) / 100;
     LOG(LOG_MGMT, LOG_INFO, "%s(line:%d), ChannelQuality(%lu)\n", __func__, __LINE__, quality);

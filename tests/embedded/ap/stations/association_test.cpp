@@ -153,6 +153,21 @@ TEST(Association, SecondNetworkUsesItsOwnSecuritySettings)
     }
 }
 
+// On a card with two radios, each radio uses two of the four receive chains.
+TEST(Association, OnlyStationsWithLowRssiAreRefused)
+{
+    Testbed testbed("BssidNum=2\nSSID1=low\nSSID2=high\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n");
+    for (const auto &[device, network] : {std::pair{"vn0", "low"}, {"vn1", "high"}}) {
+        ASSERT_EQ(0, testbed.open(device) | testbed.set(device, "AssocReqRssiThres=-70"));
+        for (const s8 dbm : {-80, -60})
+            for (u32 i = 0; i < 8; i++) {
+                Station &station = testbed.station(network + std::to_string(dbm) + std::to_string(i));
+                station.behaviour.dbm.fill(dbm);
+                EXPECT_EQ(dbm == -60, station.join(network)) << +dbm << " dbm, " << network;
+            }
+    }
+}
+
 TEST(Association, RoamingToOtherBssFreesPlaceInFullBss)
 {
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=ci\nMbssMaxStaNum=1;1\n");
