@@ -120,7 +120,7 @@ struct FastPathTestbed : Testbed {
                        pAd->MPDUInReceivedAMPDUCount,
                        pAd->RxAMSDUCount};
         for (const BARecEntry &ba : pAd->BATable.BARecEntry)
-            for (const u32 value : {u32(ba.LastIndSeq), u32(ba.PrevSN), u32(ba.LastCheck), ba.DropCount})
+            for (const u32 value : {u32(ba.LastIndSeq), u32(ba.NewestSN), u32(ba.LastCheck), ba.DropCount})
                 all.counted.push_back(value);
         for (const s32 number : pAd->MacTab.tr_entry[1].cacheSn)
             all.counted.push_back(u64(number));
