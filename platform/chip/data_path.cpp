@@ -634,7 +634,7 @@ struct DataPath::Impl {
         refuse(why, frame.token);
     }
 
-    // True: the host has reported its test mode, with action 6 of the transmit power command (0x58).
+    // True: the host is in test mode. It has reported this with action 6 of the transmit power command (0x58).
     bool isTestMode() const
     {
         const auto &power = chip.firmware->asked.power;
@@ -815,9 +815,9 @@ struct DataPath::Impl {
             chip.sendToHost(Up::Rx0, report, true);
     }
 
-    // Returns the signal strength that the chip reports for each receive chain. If the band uses only some chains,
-    // their values are either in the places of these chains or in the first places. All other places contain a value
-    // that is no signal strength. In test mode, the chip measures all chains.
+    // Returns the RSSI that the chip reports for each receive chain. If the band uses only some chains, their values
+    // are stored either at the indexes of these chains or from index 0 on. All other elements are 17 or -110, which
+    // hosts must not take for a signal. In test mode, the chip measures all chains.
     std::array<s8, 4> reportedSignal(const Radio &radio) const
     {
         const u32 used = chip.firmware->asked.bands[radio.band].path.rx_path;

@@ -93,9 +93,9 @@ class DataPath {
     // station without header translation. Unicast frames to other receivers are dropped, unless a test mode function
     // permits them.
     //
-    // The padding and the optional groups of the RX descriptor vary from frame to frame. This also applies to the
-    // sender's WTBL entry if there are two, to the own-MAC before the BSS record exists, and to the signal strength at
-    // receive chains that the band does not use.
+    // The padding and the optional groups of the RX descriptor vary from frame to frame. Three values vary, too:
+    // the WTBL index of a sender with two entries, the own-MAC index before the host has sent the BSS record, and the
+    // RSSI of receive chains that the band does not use.
     void receiveFromAir(u32 n, std::span<const u8> frame, const Radio & = {});
     // Passes an 802.3 frame to the host like the data frame of a station, without any check of the sender.
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});

@@ -73,18 +73,18 @@ void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     cfg.BandIdx &= 1;
     const CHANNEL_SWITCH_CFG &last = pAd->LastSwitch[cfg.BandIdx];
-    // null: no BSS is open, or the radio neither leaves its operating channel nor returns to it
+    // bss: an open BSS of the band if a scan takes the radio to other channels or ends there, otherwise null
     WDEV *bss = cfg.bScan != last.bScan ? first_open_bss(pAd, cfg.BandIdx) : nullptr;
     if (bss && cfg.bScan) {
         ignore_failure(AsicDisableBcnSntReq(pAd, bss)); // never fails: only queues a request for each beacon
-        // Waits until the requests have run. If one of them fails, the scan begins nevertheless.
+        // Waits until the requests have run. If this fails, the scan begins nevertheless.
         ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     }
     // Without the lock, two switches at once could leave the firmware and the MAC register on different channels
     down(pAd->SwitchLock);
     switch_channel(pAd, cfg);
     up(pAd->SwitchLock);
-    if (bss && !last.bScan)
+    if (bss && !last.bScan) // "last" now describes this switch, if the firmware has accepted it
         ignore_failure(AsicEnableBcnSntReq(pAd, bss)); // never fails, like AsicDisableBcnSntReq()
 }
 

@@ -102,7 +102,7 @@ static bool is_refused_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 }
 
 // Handles the reply EVENT_ID_CMD_RESULT, which contains only a status; the command's reply handler does not run. If the
-// command has CMD_FLAG_NA and a reply buffer, like most of those of the firmware download, copies the status to this
+// command has CMD_FLAG_NA and a reply buffer, like most commands of the firmware download, copies the status to this
 // buffer. For any other command, stores the status as the command's result. If such a command reads a value, it stays
 // unanswered.
 static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)

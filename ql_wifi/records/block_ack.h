@@ -60,8 +60,8 @@ struct BARecEntry {
     u32 LastIndTime;             // tick from which the timeout for the first missing frame counts
     u32 DropCount;
     u16 TimeOutValue;
-    // Sequence number of the A-MSDU whose subframes are being received. Before the first frame of the session: the
-    // number before the start that the peer's ADDBA request announced.
+    // Sequence number of the last frame that reorder_frame() has handled: later subframes repeat it. Before the first
+    // frame of the session: the number before the start that the peer's ADDBA request announced.
     u16 PrevSN;
     VSMP_ADAPTER *pAdapter;
 };

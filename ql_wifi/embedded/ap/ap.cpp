@@ -159,8 +159,8 @@ static void update_greenap(VSMP_ADAPTER *pAd)
         greenap_check_peer_connection_status(pAd, 1, FALSE, pAd->GreenAp.greenap_allow);
 }
 
-// True: the firmware has refused to tune the 5 GHz radio for this interface. False if the radio is already tuned for
-// other interfaces of the same channel: they go on, and only this interface fails to open.
+// True: the firmware has not accepted the channel switch for this interface. False if the radio is already on the
+// interface's channel for other interfaces: these continue, and only this interface fails to open.
 static bool needs_restart_to_tune_5g_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return HcIsRadioAcq(wdev) && !HcIsBandTuned(pAd, wdev) && !is_tuned_for_other_wdev(pAd, wdev);

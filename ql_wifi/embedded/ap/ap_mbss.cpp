@@ -198,7 +198,7 @@ int MBSS_Close(NetDevice *net_dev)
     const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
     // After radar, the chip holds the frames of the BSS until the band has switched its channel. If the BSS closed
-    // before, its key would be deleted, and the frames would be sent unencrypted.
+    // before this switch, its key would be deleted, and the chip would send the frames unencrypted.
     finish_announced_channel_switch(pAd, wdev);
     handle_close_in_low_power(pAd, net_dev);
     queue_stop(net_dev);

@@ -276,9 +276,9 @@ void fill_rx_info(RX_INFO *info, const u32 (&words)[3])
     }
 }
 
-// A client link has two entries in the chip's station table: one with the pairwise key, and one with the key for group
-// frames. The chip may report either entry as the sender of a group-addressed frame. The driver always uses the first
-// one, which describes the root access point.
+// Makes the root access point the sender of a group frame that the chip has assigned to the link's group key. A client
+// link has two entries in the chip's station table: one for the root access point with the pairwise key, and one with
+// the group key. The chip may report either entry as the sender.
 void replace_group_key_entry_by_root_ap(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)

@@ -20,7 +20,7 @@ constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 constexpr u8 EOSP = 0x10;
 
 // True: the frame is an EAPOL frame from the root access point. The first handshake frame may arrive before the chip
-// has the BSS record, so the chip does not mark it as a frame of our BSS. The link's own BSSID is not set then, either.
+// has the BSS record, so the chip does not mark it as a frame of our BSS. The link's wdev->bssid may not be set yet.
 bool is_eapol_from_root_ap(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
@@ -109,8 +109,8 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (!is_root_ap(entry))
         return HEADER_LEN;
-    // Any device can send a frame with a cipher error. The caller drops this frame unless it is EAPOL, so the frame
-    // changes nothing here.
+    // A frame with a cipher error may come from any device, so it changes no counter and no state here. The caller
+    // drops the frame unless it is EAPOL.
     if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS && !pRxBlk->CipherMis) {
         if (!link || !link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
             return 0;

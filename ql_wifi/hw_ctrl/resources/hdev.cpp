@@ -104,9 +104,9 @@ static bool serves_both_bands(u8 rf_ic_type)
 
 static u8 rf_cap_of_band(VSMP_ADAPTER *pAd, u32 band, u8 dbdc_mode)
 {
-    u16 antenna = 0; // read from the EEPROM image, since pAd->Antenna contains only the path counts
+    u16 antenna = 0; // includes the board type, unlike pAd->Antenna
     vs54xx_eeprom_read16(pAd, E2P_ANTENNA, &antenna);
-    const u8 board_type = antenna >> 12 & 3;
+    const u8 board_type = antenna >> 12 & 3; // RF_CAP_2G or RF_CAP_5G: the card supports only this band
     if (board_type == RF_CAP_2G || board_type == RF_CAP_5G)
         return board_type;
     if (!serves_both_bands(pAd->RfIcType))

@@ -75,8 +75,8 @@ TEST_F(StationInfo, PeerinfoNeedsOneMacAddress)
     EXPECT_NE(0, clearLogAndShow("peerinfo"));
 }
 
-// The stations range from 802.11b to 802.11ac. They are on both bands, near and far, and one is in power save.
-// Each band uses two of the four receive chains.
+// The stations range from 802.11b to 802.11ac. They are on both bands, near and far, and one is in power save. Each
+// band uses two of the four receive chains, so each station has two RSSI values.
 TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
 {
     Testbed testbed(

@@ -121,7 +121,7 @@ TEST(AteCommands, RadioCommandsAreRefusedWithoutTest)
     EXPECT_TRUE(testbed.runCommands(1, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
 }
 
-// A sequence of two items from before the test would refuse a third item.
+// If the start kept a sequence of two items, a new sequence of three items would be refused.
 TEST(AteCommands, StartRemovesEarlierSequencesAndLogs)
 {
     AteDualBandTestbed testbed;

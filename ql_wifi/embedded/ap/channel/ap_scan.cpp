@@ -93,8 +93,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE; // from here on, the state machine has to end the scan
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    // If this fails, QlAsicSwitchChannel() stops the beacons before the radio leaves the operating channel.
-    ignore_failure(AsicDisableBcnSntReq(pAd, wdev));
+    ignore_failure(AsicDisableBcnSntReq(pAd, wdev)); // never fails: only queues a request for each beacon
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     if (!partial.bScanning || !partial.LastScanChannel)
         BssTableInit(&pAd->ScanTab);

@@ -36,7 +36,7 @@ bool was_recently_heard_behind_root_ap(const u8 *host);
 
 // True: the access point "bssid" is a repeater, and one of its client links is a station of our BSSs. If "link" joined
 // this access point, frames would loop. The station is recognized by its MAC address. Only stations of this card count,
-// in a BSS that extends the network of "link".
+// in a BSS whose SSID is wanted by "link" or by another link with the same passphrase.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // True: a client link of the root access point's card is a station of ours, so frames would loop, and this link is the
 // one that has to disconnect.

@@ -400,8 +400,8 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
     }
     APStartUpByRf(pAd, RF_CAP_5G);
     start_5g_radio_if_idle(pAd);
-    // Waits until the keys of the BSSs are installed. The caller then allows the band to send, and without the keys the
-    // chip would send the frames that it still holds unencrypted. The wait fails only after 30 s, or if the card is
+    // Waits until the keys of the BSSs are installed, since the caller then allows the band to send. Without the keys,
+    // frames that have waited in the chip would be sent unencrypted. The wait fails only after 30 s, or if the card is
     // gone.
     ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     pAd->DfsParameter.Class2DeauthDisable = FALSE;

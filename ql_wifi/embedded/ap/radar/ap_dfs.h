@@ -45,8 +45,8 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
 // True: the 5 GHz radio is tuned to the whole width for which its interfaces are configured on this channel. A radio on
 // 80+80 MHz does not cover 160 MHz, nor 80+80 MHz with another second segment.
 bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *, u8 channel);
-// True: another interface of the 5 GHz band is open, and the radio is already on this interface's channel with the
-// width that the band will have with this interface.
+// True: the 5 GHz radio is already on the interface's channel, because another interface is open. The radio also covers
+// the width that the band will have with this interface.
 bool is_tuned_for_other_wdev(VSMP_ADAPTER *, const WDEV *);
 // True: the detectors already run on the interface's channel for other interfaces, and cover the width that the band
 // will have with this interface. The interface then needs no CAC of its own.

@@ -476,8 +476,8 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     const u16 start = request.get_le16(start_at) >> 4;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     CheckAmsduMiss(pAd, start, SUBFRAME_FIRST, ba, now);
-    // The request is not encrypted, so any device can forge it. The limit keeps the window so close to the newest frame
-    // that the numbers of older frames still precede it.
+    // The request is not encrypted, so any device can forge it. If the window moved further ahead of the newest frame,
+    // old sequence numbers would count as new ones, since the numbers wrap at 4096.
     const bool is_too_far_ahead = precedes_in_sequence(ba->NewestSN + most_skipped, start);
     if (precedes_in_sequence(ba->LastIndSeq, start) && !is_too_far_ahead)
         advance_reorder_window(pAd, ba, wrap_sequence_number(start - 1u), now);

@@ -16,9 +16,9 @@
 
 static constexpr u8 BSS_IDX_NONE = 0xFF;
 
-// Reserves the index "last" if it is free, otherwise the lowest free index. When a band restarts, the chip may still
-// hold frames that name the last index of their BSS. Under another index, they would be sent with the key of another
-// BSS, or unencrypted.
+// Reserves the BSS's previous index ("last") if it is free, otherwise the lowest free index. When a band restarts,
+// frames may still wait in the chip with the previous index of their BSS. If another BSS got this index, the frames
+// would be sent with its key, or unencrypted.
 static u8 GetBssIdx(VSMP_ADAPTER *pAd, u8 last)
 {
     BhLock guard{pAd->BssInfoIdxBitMapLock};

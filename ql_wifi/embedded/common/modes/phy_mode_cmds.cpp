@@ -51,7 +51,7 @@ static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     u8 mode = cfgmode_2_wmode(u8(parse_number(value)));
     wmode_valid_and_correct(pAd, &mode);
-    // HcIsRfSupport() is false if the card's module has only the other band.
+    // HcIsRfSupport() is false if the card supports only the other band.
     if (!bss || !HcIsRfSupport(pAd, wmode_2_rfic(mode)) || !VS_CfgSetMbssWirelessMode(pAd, value)) {
         LOG(LOG_CFG, LOG_ERROR, "Set_WirelessMode_Proc::parameters out of range\n");
         return FALSE;

@@ -389,7 +389,7 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
 {
     const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
-    finish_announced_channel_switch(pAd, wdev); // MBSS_Close() says why
+    finish_announced_channel_switch(pAd, wdev); // keeps waiting frames encrypted, as in MBSS_Close()
     wdev->allow_beacon = FALSE;
     handle_close_in_low_power(pAd, wdev->if_dev);
     end_scan_and_tune_back(pAd, wdev);

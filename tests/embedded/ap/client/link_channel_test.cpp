@@ -164,8 +164,8 @@ TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
 
 // The root access point switches to channel 165 or 140, and the link's band must follow and stay there. Channel 165 has
 // room for 20 MHz only, but the BSS is configured for 80 MHz. Channel 140 needs a CAC. With "DfsZeroWait", a band
-// usually uses another channel during a CAC, but here the link would lose its root access point. The band also stays
-// while the root access point restarts.
+// usually uses another channel during a CAC, but here the link would lose its root access point. The band also
+// keeps this channel while the root access point restarts.
 TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
 {
     for (const u8 to : {u8{165}, u8{140}}) {

@@ -158,8 +158,7 @@ TEST(LinkScan, IsRefusedWhileTheRadioIsOff)
 }
 
 // After a power cut, the router and its root access point start together, and the root access point takes longer. The
-// link must scan again soon. Once, "never scanned" counted as "scanned just now". A link that has joined doesn't scan,
-// and a link without a root access point leaves enough time for the stations of its band.
+// link must scan again soon. Once, "never scanned" counted as "scanned just now".
 TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
 {
     RootApTestbed testbed({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
@@ -170,7 +169,16 @@ TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
     testbed.root.scheduleChannelSwitch(11, 0, false);
     testbed.root.silent = false;
     EXPECT_TRUE(testbed.waitUntilLinkUp(10'000));
+}
 
+// A joined link doesn't scan. When a repeater has lost its root access point, it scans at most ten times a minute,
+// since the stations of its band have to wait meanwhile.
+TEST(LinkScan, JoinedLinkDoesNotScanAndLostLinkScansSeldom)
+{
+    RootApTestbed testbed({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
+    openInterfaces(testbed, {"vn0", "apcli0"});
+    ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
+    ASSERT_TRUE(testbed.waitUntilLinkUp(10'000));
     u32 scans = 0;
     testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         constexpr u8 channel_switch = 0x08, scan_visit = 9;
@@ -303,7 +311,7 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
 
 // Two root access points have the wanted SSID. The stronger access point has another key. The handshake with the access
 // point that has the right key has also failed once. The link tries the access point that failed last only after the
-// others. An access point that the link had joined, and then lost, has not failed.
+// others. An access point that the link had joined and then lost does not count as failed.
 TEST(LinkJoin, RootApThatFailedIsTriedLast)
 {
     RootApTestbed testbed(KNOWN);

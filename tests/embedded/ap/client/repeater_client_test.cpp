@@ -284,9 +284,9 @@ TEST(RepeaterClient, AssociatedStationHasAClientUntilItDisassociates)
     EXPECT_EQ(1u, repeater_testbed.root.clients.size());
 }
 
-// The root access point sounds at most one repeater client, in place of the client's host. The association requests of
-// both clients are lost at first, and repeated.
-TEST(RepeaterClient, OneClientAnnouncesBeamforming)
+// The root access point may sound only one repeater client of the card, in place of the client's host. The first
+// association request of each client is lost, and the client repeats the request.
+TEST(RepeaterClient, OnlyOneClientAnnouncesBeamforming)
 {
     constexpr u8 ht_capabilities = 45, beamforming_at = 21, receives_ndps = 1 << 3;
     for (const u8 channel : {6, 36}) {

@@ -51,7 +51,7 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
     }
 }
 
-// The router has an SSID for each band. Each repeater once joined the other one, over the link of another band.
+// The router has an SSID for each band. The repeaters once joined each other: one on 2.4 GHz, the other on 5 GHz.
 TEST(RepeaterLoop, TwoRepeatersWithTwoBandsDoNotJoinEachOther)
 {
     const std::string bands = "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID=home;home 5G\n"
@@ -63,7 +63,7 @@ TEST(RepeaterLoop, TwoRepeatersWithTwoBandsDoNotJoinEachOther)
     network.router.silent = true;
     openInterfaces(network, "vn0");
     openInterfaces(network, "vn1");
-    for (const char *first : {"apcli0", "apcli1"}) { // in each repeater, the link of another band opens first
+    for (const char *first : {"apcli0", "apcli1"}) { // the two repeaters open their links in opposite order
         network.requestOpen(0, first);
         network.requestOpen(1, first == std::string("apcli0") ? "apcli1" : "apcli0");
         network.wait(5000);

@@ -292,8 +292,9 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
 }
 
 // Two links lead to two separate networks, and a bridge connects them. A device that is not associated sends an
-// unencrypted broadcast: transmitter is one root access point, source is the other link. The driver once took this
-// frame for our own broadcast, returned over the other link. One network then got no more broadcasts.
+// unencrypted broadcast with the address of one root access point as transmitter and that of the other link as source.
+// The driver once took this frame for a broadcast of our own that had returned over the other link. Then it forwarded
+// no more broadcasts for one of the networks.
 TEST(LinkLoop, ForgedBroadcastBlocksNoBroadcasts)
 {
     Testbed testbed(kTwoRadios + "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\n"
@@ -380,7 +381,7 @@ TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
 
     testbed.kernel.send("apcli0", buildEthernetFrame(BROADCAST_ADDRESS, neighbour, "hello"));
     testbed.wait(1000);
-    EXPECT_TRUE(down.client(neighbour)) << "it has moved to our side";
+    EXPECT_TRUE(down.client(neighbour)) << "the neighbour has moved to our side";
 }
 
 // Without a bridge, each link has its own IP address or its own hosts, so both links need the broadcasts. The second

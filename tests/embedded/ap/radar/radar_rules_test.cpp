@@ -658,7 +658,8 @@ TEST(RadarDetectors, Cover160MHzAfterTwoSegments)
     EXPECT_EQ(50, testbed.qchip.state.bands[0].central_channel);
 }
 
-// The firmware tunes the radio, but both answers are lost. The driver then doesn't know what the radio covers.
+// The firmware tunes the radio to 160 MHz, but its answers to both attempts are lost. The driver then doesn't know the
+// radio's width, and has to restart the band.
 TEST(RadarDetectors, CoverWiderChannelAfterLostAnswers)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");

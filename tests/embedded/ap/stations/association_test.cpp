@@ -153,11 +153,12 @@ TEST(Association, SecondNetworkUsesItsOwnSecuritySettings)
     }
 }
 
-// On a card with two radios, each radio uses two of the four receive chains.
+// On a card with two radios, each radio uses two of the four receive chains. For the other chains, the chip reports
+// very high or very low values, which differ from frame to frame.
 TEST(Association, OnlyStationsWithLowRssiAreRefused)
 {
-    Testbed testbed("BssidNum=2\nSSID1=low\nSSID2=high\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n");
-    for (const auto &[device, network] : {std::pair{"vn0", "low"}, {"vn1", "high"}}) {
+    Testbed testbed("BssidNum=2\nSSID1=two\nSSID2=five\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n");
+    for (const auto &[device, network] : {std::pair{"vn0", "two"}, {"vn1", "five"}}) {
         ASSERT_EQ(0, testbed.open(device) | testbed.set(device, "AssocReqRssiThres=-70"));
         for (const s8 dbm : {-80, -60})
             for (u32 i = 0; i < 8; i++) {

@@ -74,7 +74,7 @@ struct BlockAckReorder : testing::Test {
 // - s4: the session starts at 4, whichever frame comes first
 // - w300: waits 300 ms
 // - b11: receives a BlockAckReq that starts at 11
-// - r10: the peer starts the session anew at 10
+// - r10: the peer starts a new session at 10
 // - x: the pool has no free block from now on
 // - old: moves the time of the last delivery 120 ms into the past
 // - h6: frame 6 was received before the session began
@@ -104,14 +104,15 @@ TEST_F(BlockAckReorder, FramesAreDeliveredInOrderAndGapsTimeOut)
         {"several missing cost no more", "9 15 w400", "9 15"},
         {"the wait begins with the first that waits", "9 w2000 11 12 10", "9 10 11 12"},
         {"the missing one comes at the last moment", "9 11 old 10", "9 10 11"},
-        {"a request gives up the gap", "9 11 12 b11 10", "9 11 12"},
-        {"it gives up a whole window", "9 b18 17 18", "9 17 18"},
-        {"one beyond the window is ignored", "9 b19 10 11", "9 10 11"},
-        {"a stranger's goes far ahead", "9 b2000 10 11 12", "9 10 11 12"},
-        {"in steps", "9 10 b19 b28 b1000 b2000 b3000 b4000 9 10 11 12", "9 10 11 12"},
-        {"before the session begins anew", "9 b18 b1000 r10 11 10 12", "9 10 11 12"},
-        {"one for frames that have come changes nothing", "9 10 11 b10 10 12", "9 10 11 12"},
-        {"up to the wrap", "4090 4092 4093 b0 4095 1 0", "4090 4092 4093 4095 0 1"},
+        {"BlockAckReq gives up a gap", "9 11 12 b11 10", "9 11 12"},
+        {"a frame arrives after a BlockAckReq has given it up", "9 b18 17 18", "9 17 18"},
+        {"BlockAckReq beyond the window loses no frame", "9 b19 10 11", "9 10 11"},
+        {"BlockAckReq far ahead loses no frame", "9 b2000 10 11 12", "9 10 11 12"},
+        {"BlockAckReqs far ahead in steps lose no frame", "9 10 b19 b28 b1000 b2000 b3000 b4000 9 10 11 12",
+         "9 10 11 12"},
+        {"BlockAckReqs before a new session lose no frame", "9 b18 b1000 r10 11 10 12", "9 10 11 12"},
+        {"BlockAckReq for received frames changes nothing", "9 10 11 b10 10 12", "9 10 11 12"},
+        {"BlockAckReq up to the wrap of the numbers", "4090 4092 4093 b0 4095 1 0", "4090 4092 4093 4095 0 1"},
         {"no block left", "9 11 x 13 10 12 14", "9 11 13 14"},
         {"in the middle of an A-MSDU", "9 11f x 11m 11l 12", "9 11f 11m 11l 12"},
         {"nor at its beginning", "9 11 x 12f 12m 12l 13", "9 11 12f 12m 12l 13"},

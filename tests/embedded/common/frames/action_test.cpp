@@ -97,9 +97,11 @@ TEST(SmPowerSave, StationInStaticModeGetsOneStream)
         Bytes body;
         u32 streams;
     } cases[] = {
-        {"SM power save off", {7, 1, 0}, 2},           {"static SM power save", {7, 1, 1}, 1},
-        {"dynamic SM power save", {7, 1, 3}, 2},       {"operating mode with one stream", {21, 2, 0x02}, 1},
-        {"operating mode with two", {21, 2, 0x12}, 2},
+        {"SM power save off", {7, 1, 0}, 2},
+        {"static SM power save", {7, 1, 1}, 1},
+        {"dynamic SM power save", {7, 1, 3}, 2},
+        {"operating mode with one stream", {21, 2, 0x02}, 1},
+        {"operating mode with two streams", {21, 2, 0x12}, 2},
     };
     for (const auto &c : cases) {
         ASSERT_TRUE(phone.action(c.body));

@@ -131,7 +131,7 @@ TEST_F(WpsPbcScan, DualBandRegistrarCountsOnce)
     wsc.WscPBCBandPref = 1;
     addScanResult("two", 6, 1, 7);
     addScanResult("other", 6, 9, 7, 0); // the button of this BSS was not pushed
-    addScanResult("guests", 6, 3, 7);   // on the same band, only the UUID shows that both BSSs belong to one device
+    addScanResult("guests", 6, 3, 7);   // on the band of "two": only the UUID shows that the registrar is the same
     addScanResult("five", 36, 2, 7);
     WscPBCTimeOutAction(pAd, &wsc);
     EXPECT_EQ(1, wsc.WscPBCBssCount);
