@@ -72,20 +72,22 @@ int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
 void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     cfg.BandIdx &= 1;
-    const CHANNEL_SWITCH_CFG &last = pAd->LastSwitch[cfg.BandIdx];
+    const CHANNEL_SWITCH_CFG &last = pAd->LastSwitch[cfg.BandIdx]; // describes this switch as soon as it is accepted
+    // Without the lock, two switches at once could leave the firmware and the MAC register on different channels, or
+    // leave the beacons on during a scan.
+    down(pAd->SwitchLock);
     // bss: an open BSS of the band if a scan takes the radio to other channels or ends there, otherwise null
     WDEV *bss = cfg.bScan != last.bScan ? first_open_bss(pAd, cfg.BandIdx) : nullptr;
+    // AsicDisableBcnSntReq() and AsicEnableBcnSntReq() never fail: they only queue a request for each beacon.
     if (bss && cfg.bScan) {
-        ignore_failure(AsicDisableBcnSntReq(pAd, bss)); // never fails: only queues a request for each beacon
+        ignore_failure(AsicDisableBcnSntReq(pAd, bss));
         // Waits until the requests have run. If this fails, the scan begins nevertheless.
         ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     }
-    // Without the lock, two switches at once could leave the firmware and the MAC register on different channels
-    down(pAd->SwitchLock);
     switch_channel(pAd, cfg);
+    if (bss && !last.bScan)
+        ignore_failure(AsicEnableBcnSntReq(pAd, bss));
     up(pAd->SwitchLock);
-    if (bss && !last.bScan) // "last" now describes this switch, if the firmware has accepted it
-        ignore_failure(AsicEnableBcnSntReq(pAd, bss)); // never fails, like AsicDisableBcnSntReq()
 }
 
 int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)

@@ -79,8 +79,12 @@ int LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
         LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, bcn_buf_init fail\n", __func__, wdev->OmacIdx);
         return STATUS_FAIL;
     }
-    wdev->bcn_buf.bBcnSntReq = TRUE;
+    // The radio can't begin a scan while the lock is held. If it already visits other channels, the beacons start when
+    // it returns.
+    down(pAd->SwitchLock);
+    wdev->bcn_buf.bBcnSntReq = !pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
+    up(pAd->SwitchLock);
     return STATUS_OK;
 }
 

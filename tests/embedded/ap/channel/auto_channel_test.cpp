@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/channel/auto_channel_rules.h"
 
 #include "platform/air/access_point.h"
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -208,6 +209,8 @@ TEST(AutoChannel, PartialScanReturnsToOperatingChannel)
     const u8 centre = testbed.pAd->TunedChannel[0];
     EXPECT_EQ(0, testbed.set("vn0", "AP2040Rescan=1"));
     EXPECT_EQ(centre, testbed.pAd->TunedChannel[0]);
+    testbed.wait(100);
+    EXPECT_TRUE(testbed.qchip.firmware->asked.beacons[0].enabled);
     testbed.set("vn0", "PartialScan=1");
     testbed.wait(20000);
     testbed.set("vn0", "PartialScan=0");

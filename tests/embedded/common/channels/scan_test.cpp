@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 TEST(Scan, StationJoinsDfsBssReopenedDuringScan)
 {
     Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=0\n");
@@ -64,6 +66,30 @@ TEST(Scan, InterruptedAutoChannelSelectionKeepsChannel)
         testbed.wait(15'000);
         EXPECT_EQ(1, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << command;
         EXPECT_TRUE(testbed.station("phone").join("ci"));
+    }
+}
+
+// The second BSS opens while the radio visits other channels. Its start returns the radio to the operating channel, and
+// the scan continues a few milliseconds later.
+TEST(Scan, BssOpenedDuringScanBeaconsOnlyOnItsChannel)
+{
+    for (u64 ms = 240; ms < 260; ms += 2) {
+        Testbed testbed("BssidNum=2\nSSID1=home\nSSID2=guests\nWirelessMode=14\nChannel=36\nIEEE80211H=0\n");
+        testbed.qchip.settings.extra_delay_us = 3000;
+        ASSERT_EQ(0, testbed.open("vn0"));
+        testbed.wait(500 + ms);
+        std::set<u8> channels;
+        testbed.air.tap = [&](const air::Frame &frame) {
+            if (frame.kind() == air::BEACON)
+                channels.insert(frame.channel);
+        };
+        ASSERT_EQ(0, testbed.set("vn0", "SiteSurvey="));
+        testbed.wait(ms);
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.wait(8000);
+        testbed.air.tap = nullptr;
+        EXPECT_EQ(std::set<u8>{36}, channels) << ms;
+        EXPECT_TRUE(testbed.station("phone").join("guests"));
     }
 }
 
