@@ -248,7 +248,11 @@ s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 
 s8 VSMPAvgRssi(VSMP_ADAPTER *pAd, const WDEV *wdev, const s8 *rssi)
 {
-    switch (rx_paths_of(pAd, wdev)) {
+    const u32 paths = rx_paths_of(pAd, wdev);
+    // The chip may report the two chains of the second band as the last two of four.
+    if (paths == 2 && std::max(rssi[0], rssi[1]) <= RSSI_NOTHING_HEARD)
+        rssi += 2;
+    switch (paths) {
     case 4:
         return s8((rssi[0] + rssi[1] + rssi[2] + rssi[3]) >> 2);
     case 3:

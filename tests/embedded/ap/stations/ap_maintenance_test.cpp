@@ -134,6 +134,24 @@ TEST(StationMaintenance, StationWithLowRssiIsDeauthenticated)
     EXPECT_EQ(1, testbed.deauths);
 }
 
+// On a card with two radios, each radio uses two of the four receive chains. Their RSSI is not always reported for the
+// same chains.
+TEST(StationMaintenance, StationWithLowRssiIsDeauthenticatedOnBothBands)
+{
+    Testbed testbed("BssidNum=2\nSSID1=two\nSSID2=five\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"
+                    "KickStaRssiLow=-70;-70\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    for (const auto &[device, network] : {std::pair{"vn0", "two"}, {"vn1", "five"}})
+        for (u32 i = 0; i < 8; i++) {
+            Station &station = testbed.station(network + std::to_string(i));
+            station.behaviour.dbm.fill(-85);
+            ASSERT_TRUE(station.join(network));
+            station.sendMessage(testbed.stack(device).address(), "hello");
+        }
+    testbed.wait(5000);
+    EXPECT_EQ(0, testbed.pAd->MacTab.Size);
+}
+
 TEST(StationMaintenance, CommonCapabilitiesOfStationsAreStored)
 {
     StationTestbed testbed;
