@@ -21,6 +21,7 @@ MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *, u32 band, bool all);
 inline void NicResetRawCounters(VSMP_ADAPTER *) {}
 
 int dump_dmac_mib_info(VSMP_ADAPTER *, const char *band); // band: "0", "1", or null for both
+int Show_MibBucket_Proc(VSMP_ADAPTER *, char *);          // prints the counters of the last second for each band
 
 // Prints the state of the packet switch engine (PSE), through which every frame passes.
 void dump_dmac_pse_info(VSMP_ADAPTER *);

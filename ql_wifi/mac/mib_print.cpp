@@ -1,5 +1,6 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
@@ -160,5 +161,28 @@ int dump_dmac_mib_info(VSMP_ADAPTER *pAd, const char *band)
     for (u32 i = 0; i < HDEV_BAND_NUM; i++)
         if (all || i == wanted)
             print_band_counters(pAd, i);
+    return TRUE;
+}
+
+int Show_MibBucket_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    static constexpr struct {
+        const char *text;
+        u32 (MIB_SECOND_BUCKET::*field)[HDEV_BAND_NUM];
+    } rows[] = {
+        {"Channel Busy Time = %d\n", &MIB_SECOND_BUCKET::ChannelBusyTime},
+        {"OBSS Air Time = %d\n", &MIB_SECOND_BUCKET::OBSSAirtime},
+        {"My Tx Air Time = %d\n", &MIB_SECOND_BUCKET::MyTxAirtime},
+        {"My Rx Air Time = %d\n", &MIB_SECOND_BUCKET::MyRxAirtime},
+        {"EDCCA Time = %d\n", &MIB_SECOND_BUCKET::EDCCAtime},
+        {"PD count = %x\n", &MIB_SECOND_BUCKET::PdCount},
+        {"MDRDY Count = %x\n", &MIB_SECOND_BUCKET::MdrdyCount},
+    };
+    const MIB_SECOND_BUCKET &bucket = pAd->OneSecMibBucket;
+    for (u32 band = 0; is_ql5290(pAd) && band < HcGetAmountOfBand(pAd); band++) {
+        LOG(LOG_CFG, LOG_ERROR, "====Bnad%d Enable = %d====\n", band, bucket.Enabled[band]);
+        for (const auto &row : rows)
+            LOG(LOG_CFG, LOG_ERROR, row.text, (bucket.*row.field)[band]);
+    }
     return TRUE;
 }

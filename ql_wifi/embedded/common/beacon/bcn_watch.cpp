@@ -99,6 +99,7 @@ void dump_bcn_debug_info(VSMP_ADAPTER *pAd, u32 band)
     dump_dmac_pse_info(pAd);
     if (pAd->PktTokenCtrl)
         dump_ct_token_list(pAd->PktTokenCtrl, 1);
+    Show_MibBucket_Proc(pAd, nullptr);
     for (const WATCHED_REGISTER &row : kRegisters)
         LOG(LOG_ANY, LOG_OFF, row.text, read_mac_register(pAd, row.address));
     for (u32 address = ARBITER_FIRST; address <= ARBITER_LAST; address += 4)

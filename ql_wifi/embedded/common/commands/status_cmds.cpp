@@ -6,6 +6,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mac/mib.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/user.h"
@@ -57,30 +58,6 @@ int Show_SCSinfo_proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- airtime --------------------------------------------------------------------------------------------------------
-int Show_MibBucket_Proc(VSMP_ADAPTER *pAd, char *)
-{
-    static constexpr struct {
-        const char *text;
-        u32 (MIB_SECOND_BUCKET::*field)[HDEV_BAND_NUM];
-    } rows[] = {
-        {"Channel Busy Time = %d\n", &MIB_SECOND_BUCKET::ChannelBusyTime},
-        {"OBSS Air Time = %d\n", &MIB_SECOND_BUCKET::OBSSAirtime},
-        {"My Tx Air Time = %d\n", &MIB_SECOND_BUCKET::MyTxAirtime},
-        {"My Rx Air Time = %d\n", &MIB_SECOND_BUCKET::MyRxAirtime},
-        {"EDCCA Time = %d\n", &MIB_SECOND_BUCKET::EDCCAtime},
-        {"PD count = %x\n", &MIB_SECOND_BUCKET::PdCount},
-        {"MDRDY Count = %x\n", &MIB_SECOND_BUCKET::MdrdyCount},
-    };
-    const MIB_SECOND_BUCKET &bucket = pAd->OneSecMibBucket;
-    for (u32 band = 0; is_ql5290(pAd) && band < HcGetAmountOfBand(pAd); band++) {
-        LOG(LOG_CFG, LOG_ERROR, "====Bnad%d Enable = %d====\n", band, bucket.Enabled[band]);
-        for (const auto &row : rows)
-            LOG(LOG_CFG, LOG_ERROR, row.text, (bucket.*row.field)[band]);
-    }
-    return TRUE;
-}
-
 // --- recovery, beacons, condition numbers ---------------------------------------------------------------------------
 int ShowSerProc(VSMP_ADAPTER *pAd, char *)
 {
@@ -100,7 +77,6 @@ int ShowBcnProc(VSMP_ADAPTER *pAd, char *arg)
         LOG(LOG_ANY, LOG_OFF, "===============================\n");
         dump_bcn_debug_info(pAd, u32(band));
     }
-    Show_MibBucket_Proc(pAd, nullptr);
     LOG(LOG_ANY, LOG_OFF, "===============================\n");
     return TRUE;
 }
