@@ -61,7 +61,7 @@ TEST_F(ShellTest, EachCommandPrintsItsResultOrError)
         {"neighbour next 40 short", "! neighbour: a passphrase has 8 characters or more\n"},
         {"neighbour next door", "! neighbour: door is no channel\n"},
         {"neighbour next 37", "! neighbour: 37 is no channel\n"},
-        {"neighbour next 40 open sesame", "! usage: neighbour SSID CHANNEL [PASSPHRASE] | off\n"
+        {"neighbour next 40 open sesame", "! usage: neighbour SSID CHANNEL [PASSPHRASE] | SSID off\n"
                                           "quote what has blanks in it, as in 'open sesame'\n"},
         {"neighbour next 40 'open sesame'",
          "next is on channel 40, behind it server (192.168.7.1) printer (192.168.7.2)\n"},
