@@ -98,7 +98,8 @@ int WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &even
     return TRUE;
 }
 
-int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32) { return 0; } // daemons do not need this request
+// Sends nothing, because the message to the WPS daemon has no defined format.
+int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32) { return 0; }
 
 // Only logs the error. The daemon receives no response.
 static void WscUPnPErrHandle(u32 event_id)
