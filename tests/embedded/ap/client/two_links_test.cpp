@@ -661,6 +661,27 @@ TEST(LinkBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
     EXPECT_EQ(36, testbed.qchip.firmware->asked.bsses[bss].channel);
 }
 
+// While an interface opens and the firmware does not answer, the driver sends no commands. The firmware then keeps the
+// BSS of a link that has just closed, and refuses another BSS with the same own MAC address.
+TEST(ClientLink, JoinsAfterFirmwareMissedCloseOfOtherLink)
+{
+    Testbed testbed(kTwoRadios);
+    RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli1", "apcli0"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
+    testbed.kernel.ifDown("apcli0");
+
+    chip::Firmware &firmware = *testbed.qchip.firmware;
+    firmware.watcher = [&](const chip::Command &command) {
+        firmware.setReplyQuirk(command.cid, command.ext, {.times = 1, .mute = true});
+    };
+    testbed.kernel.ifDown("apcli1");
+    EXPECT_EQ(-1, testbed.open("apcli0"));
+    firmware.watcher = nullptr;
+    openInterfaces(testbed, {"apcli0"});
+    EXPECT_TRUE(waitUntilJoined(testbed, "apcli0", down));
+}
+
 TEST(ClientLink, ReceivedMulticastsAreCounted)
 {
     RootApTestbed testbed({.ssid = "next door"});
