@@ -76,14 +76,15 @@ void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     // Without the lock, two switches at once could leave the firmware and the MAC register on different channels, or
     // leave the beacons on during a scan.
     down(pAd->SwitchLock);
-    // bss: an open BSS of the band if a scan takes the radio to other channels or ends there, otherwise null
+    // bss: an open BSS of the band if this switch begins or ends a scan, otherwise null
     WDEV *bss = cfg.bScan != last.bScan ? first_open_bss(pAd, cfg.BandIdx) : nullptr;
     // AsicDisableBcnSntReq() and AsicEnableBcnSntReq() never fail: they only queue a request for each beacon.
-    if (bss && cfg.bScan) {
+    if (bss && cfg.bScan)
         ignore_failure(AsicDisableBcnSntReq(pAd, bss));
-        // Waits until the requests have run. If this fails, the scan begins nevertheless.
+    // Waits until all queued requests have run. They also stop the beacons of a BSS that has just closed. If this
+    // fails, the scan begins nevertheless.
+    if (cfg.bScan && !last.bScan)
         ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
-    }
     switch_channel(pAd, cfg);
     if (bss && !last.bScan)
         ignore_failure(AsicEnableBcnSntReq(pAd, bss));

@@ -75,7 +75,7 @@ struct CHIP_CAP {
     const u8 *cr4_fw_image;
     u32 cr4_fw_len;
     // Indexes of the chip's own MAC addresses. BSS 0 has index 0, and every other BSS n has omac_ext_bss_start + n.
-    // Client links have indexes from 1 to omac_hw_num - 1. Repeater client n has omac_rept_start + n.
+    // Client link n has 1 + n, which is less than omac_hw_num. Repeater client n has omac_rept_start + n.
     u8 omac_hw_num, omac_range_end, omac_ext_bss_start, omac_rept_start;
     u8 max_rept_num;
     u8 bcn_offload;

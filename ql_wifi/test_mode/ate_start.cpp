@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/embedded/common/interfaces/wifi_sys.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/power/radio_power.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
@@ -186,12 +187,12 @@ void free_band_buffers(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
 }
 
 // Acquires the band's radio for the interface that sends the test frames. Without this, an interface that is down would
-// have neither a band nor queues, and its frames would be sent on the first band. An interface without a PHY mode gets
-// no radio: a client link on a band without BSSs.
+// have neither a band nor queues, and its frames would be sent on the first band. Two interfaces get no radio: one
+// without a PHY mode (a client link on a band without BSSs), and one whose PHY mode the card does not support.
 int acquire_radio_for_test_interface(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
-    if (!wdev || !wdev->PhyMode || HcIsRadioAcq(wdev))
+    if (!wdev || !wdev->PhyMode || !HcIsRfSupport(pAd, wmode_2_rfic(wdev->PhyMode)) || HcIsRadioAcq(wdev))
         return 0;
     if (const int status = HcAcquireRadioForWdev(pAd, wdev))
         return status;

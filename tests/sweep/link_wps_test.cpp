@@ -64,6 +64,15 @@ class RandomScenario : public Testbed {
         for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
             EXPECT_EQ(0, open(device));
     }
+    // Ignores frames on a channel that is not the chip's primary channel, if the firmware's reply to a command was lost
+    // because of a failed allocation. During a channel switch, the driver waits for this reply for up to 5 s before it
+    // sets the primary channel.
+    ~RandomScenario()
+    {
+        if (kernel.logged("FWCmdTimeout"))
+            std::erase_if(chip().violations,
+                          [](const std::string &why) { return why.starts_with("a frame leaves on channel"); });
+    }
 
     void runRandomEvents(u32 steps)
     {

@@ -33,6 +33,7 @@ const std::set<std::string> kCardWideCommands = {
     "ApCliWirelessMode",
     "PartialScan",   // the scan continues after the command
     "CountryRegion", // sets the region of 2.4 GHz, on any interface
+    "ShortSlot",     // the card has one switch for both bands
     "DfsNOPClean",   // ends non-occupancy periods of 5 GHz, on any interface
 };
 

@@ -207,7 +207,7 @@ static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
     HDEV_OBJ *obj = &cfg->Obj[slot];
     obj->ObjIdx = slot;
     obj->Type = u8(wdev->wdev_type);
-    obj->OmacIdx = u8(GetOmacIdx(cfg, obj->Type, slot));
+    obj->OmacIdx = u8(GetOmacIdx(cfg, obj->Type, wdev->func_idx));
     obj->WmmIdx = 0;
     obj->bWmmAcquired = FALSE;
     obj->RefCnt = 0;

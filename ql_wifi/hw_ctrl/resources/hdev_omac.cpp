@@ -58,7 +58,9 @@ int GetOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 slot)
     case WDEV_TYPE_GO:
     case WDEV_TYPE_GC:
     case WDEV_TYPE_APCLI:
-        return take_omac(cfg, 1, cap.omac_hw_num); // index 0 is reserved for the main BSS, even while it is down
+        // Index 0 is reserved for the main BSS, even while it is down. Each link has an index of its own: if the
+        // firmware has missed the close of a link, it refuses this index to the other link.
+        return take_omac(cfg, 1u + slot, cap.omac_hw_num);
     case WDEV_TYPE_P2P_DEVICE:
         return take_omac(cfg, cap.omac_hw_num, cap.omac_range_end);
     case WDEV_TYPE_REPEATER:

@@ -321,3 +321,22 @@ TEST_F(RxData, ForwardingDependsOnPortStateIsolationAndRadar)
     bss.NoForwarding = FALSE;
     EXPECT_EQ(Result(1, 0), sends(0xFF)) << "nobody else is there";
 }
+
+// A frame to a station of another BSS reaches the stack, which bridges it, only if both BSSs have the same VLAN ID and
+// NoForwardingBTNBSSID is off.
+TEST(Forwarding, GuestReachesOtherBssOnlyIfSettingsAllowIt)
+{
+    Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    Station &phone = testbed.station("phone"), &guest = testbed.station("guest");
+    ASSERT_TRUE(phone.join("ci") && guest.join("guests"));
+    for (const auto &[setting, reaches] : {std::pair{"VLANID=0", true},
+                                           {"NoForwardingBTNBSSID=1", false},
+                                           {"NoForwardingBTNBSSID=0", true},
+                                           {"VLANID=5", false}}) {
+        ASSERT_EQ(0, testbed.set("vn1", setting));
+        guest.sendMessage(phone.address(), "hello");
+        testbed.wait(5);
+        EXPECT_EQ(reaches ? Texts{"hello"} : Texts{}, testbed.stack("vn1").receivedMessages()) << setting;
+    }
+}

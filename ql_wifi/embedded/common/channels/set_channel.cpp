@@ -225,10 +225,12 @@ static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channe
 // --- start of a channel switch --------------------------------------------------------------------------------------
 static int start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 {
-    const bool is_of_other_band =
-        pAd->CommonCfg.dbdc_mode && wanted && !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(wanted));
-    if (IsHcRadioCurStatOffByWdev(wdev) || is_of_other_band)
+    if (IsHcRadioCurStatOffByWdev(wdev))
         return FALSE;
+    if (pAd->CommonCfg.dbdc_mode && wanted && !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(wanted))) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: channel %d belongs to the other band\n", "vsmp_set_channel", wanted);
+        return FALSE;
+    }
     const u8 channel = channel_or_first_of_band(pAd, wdev, wanted);
     const bool radar_rules = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H == 1;
     if (!channel || (radar_rules && (!CheckNonOccupancyChannel(pAd, channel) ||

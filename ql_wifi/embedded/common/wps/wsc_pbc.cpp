@@ -51,7 +51,9 @@ void restore_channel_if_wps_ended(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     WSC_CTRL &wsc = link.WscControl;
     const bool lasts = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // also true between two attempts to join
     const bool has_radio = HcIsRadioAcq(&link.wdev) || first_open_bss(pAd, HcGetBandByWdev(&link.wdev));
-    if (!wsc.HomeChannel || lasts || link.Holds || !has_radio)
+    // While interfaces start or stop, the switch waits for the next call: it would get lost if all interfaces of the
+    // band closed before it runs.
+    if (!wsc.HomeChannel || lasts || link.Holds || !has_radio || pAd->ApCfg.IsRestarting)
         return;
     const bool is_away = link.wdev.channel == wsc.WpsChannel && link.wdev.channel != wsc.HomeChannel;
     // If the switch can't be queued, the next call tries again.

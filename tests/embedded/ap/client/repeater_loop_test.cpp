@@ -75,29 +75,32 @@ TEST(RepeaterLoop, TwoRepeatersWithTwoBandsDoNotJoinEachOther)
         ASSERT_FALSE(has_joined(0) && has_joined(1)) << s;
 }
 
-// The card repeats a home network and a guest network. A device in the guest network has chosen an address that
-// resembles the router's. The link once took this device for the router's own card, and stayed disconnected from the
-// router.
+// The card repeats a home network and a guest network, and has a network of its own whose SSID is as long as that of
+// the home network. A device in one of the last two has chosen an address that resembles the router's. The link once
+// took this device for the router's own card, and stayed disconnected from the router.
 TEST(RepeaterLoop, GuestWithSimilarAddressKeepsNoLinkFromTheRouter)
 {
     const air::Address address{2, 0xEE, 0, 0, 0, 9}, similar{6, 0xEE, 0, 0, 0, 9};
-    Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home guests\n"
-                    "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=for guests\n"
+    Testbed testbed("DBDC_MODE=1\nBssidNum=3\nWirelessMode=9;14;14\nChannel=6;36;36\nSSID1=home\nSSID2=home guests\n"
+                    "SSID3=cafe\nAuthMode=WPA2PSK;WPA2PSK;WPA2PSK\nEncrypType=AES;AES;AES\nWPAPSK1=open sesame\n"
+                    "WPAPSK2=for guests\nWPAPSK3=for guests\n"
                     "ApCliEnable=1;1\nApCliSsid=home;home guests\nApCliWirelessMode=9;14\nHT_BSSCoexistence=0\n"
                     "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\nApCliWPAPSK=open sesame\n"
                     "ApCliWPAPSK1=for guests\n");
     const air::RootAp router(testbed.air, address, 6, {.ssid = "home", .passphrase = "open sesame"});
-    for (const char *device : {"vn0", "vn1", "apcli0"})
+    for (const char *device : {"vn0", "vn1", "vn2", "apcli0"})
         ASSERT_EQ(0, testbed.open(device));
     testbed.wait(5000);
     air::Station &guest = testbed.station("guest");
     guest.changeMacAddress(similar);
     guest.supplicant = std::make_unique<air::Passphrase>("for guests");
-    ASSERT_TRUE(guest.join("home guests"));
     const air::Address link = testbed.stack("apcli0").address();
-    testbed.wait(5000);
-    EXPECT_TRUE(router.client(link)) << "the guest came later";
-    ASSERT_EQ(0, testbed.set("apcli0", "ApCliEnable=0") | testbed.set("apcli0", "ApCliEnable=1"));
-    testbed.wait(5000);
-    EXPECT_TRUE(router.client(link)) << "the guest came first";
+    for (const char *network : {"home guests", "cafe"}) {
+        ASSERT_TRUE(guest.join(network));
+        testbed.wait(5000);
+        EXPECT_TRUE(router.client(link)) << "the guest came later to " << network;
+        ASSERT_EQ(0, testbed.set("apcli0", "ApCliEnable=0") | testbed.set("apcli0", "ApCliEnable=1"));
+        testbed.wait(5000);
+        EXPECT_TRUE(router.client(link)) << "the guest came first to " << network;
+    }
 }

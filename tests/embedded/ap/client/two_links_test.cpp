@@ -6,10 +6,12 @@
 #include "platform/air/wire.h"
 #include "platform/chip/firmware.h"
 #include "platform/chip/mac_tables.h"
+#include "ql_wifi/entry/netdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/time.h"
 
+#include <linux/wireless.h>
 #include <map>
 
 using namespace air;
@@ -72,9 +74,13 @@ TEST(LinkBand, CommandsOfALinkChangeOnlyItsOwnBand)
     };
     const auto before = low();
     for (const char *command : {"TxPower=40", "SCSEnable=0", "AutoChannelSel=1", "RadioOn=0"}) {
+        u32 beacons = 0; // on 2.4 GHz: 146 from each of the two BSSs, and as many from the neighbour
+        testbed.air.tap = [&](const Frame &frame) { beacons += frame.kind() == BEACON && frame.channel == 6; };
         testbed.set("apcli1", command);
         testbed.wait(15'000);
+        testbed.air.tap = nullptr;
         EXPECT_EQ(before, low()) << command;
+        EXPECT_LT(420u, beacons) << command;
     }
     EXPECT_EQ(40u, testbed.pAd->CommonCfg.TxPowerPercentage[1]);
     EXPECT_FALSE(testbed.qchip.state.bands[1].on);
@@ -120,7 +126,7 @@ TEST(LinkBand, TwoLinksNeverJoinTheSameRootAp)
         return std::ranges::count_if(root.clients, [](const auto &client) { return client.second.talks; });
     };
     testbed.wait(10'000);
-    EXPECT_EQ((std::pair{1l, 1l}), (std::pair{talking(near), talking(*far)}));
+    EXPECT_EQ(std::tuple(1, 1), std::tuple(talking(near), talking(*far)));
     far.reset();
     testbed.wait(20'000);
     EXPECT_EQ(1, talking(near));
@@ -621,19 +627,23 @@ TEST(LinkTxop, BusyRepeaterClientsEnableBurstsOfTheirLink)
 }
 
 // A microwave oven disturbs 2.4 GHz. "iwconfig" once showed a worse quality for the link on 5 GHz, too.
-TEST(LinkBand, ChannelQualityIgnoresErrorsOfTheOtherBand)
+TEST(LinkBand, WirelessStatisticsIgnoreErrorsOfTheOtherBand)
 {
     Testbed testbed(kTwoRadios);
     const RootAp up(testbed.air, OTHER, 36, {.ssid = "up"});
     openInterfaces(testbed, {"vn0", "vn1", "apcli1"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli1", up));
     testbed.wait(3000);
-    const MAC_TABLE_ENTRY &root = testbed.pAd->MacTab.Content[testbed.pAd->ApCfg.ApCliTab[1].RootWcid];
-    const u32 before = root.ChannelQuality;
+    const auto quality_and_dbm = [&] {
+        const iw_quality &link = vs54xx_get_wireless_stats(testbed.kernel.device("apcli1"))->qual;
+        return std::pair(link.qual, s8(link.level));
+    };
+    const auto before = quality_and_dbm();
+    EXPECT_EQ(-60, before.second);
     constexpr u32 errors = 0x14;
     for (u32 i = 0; i < 50; i++, testbed.wait(100))
         testbed.qchip.mac->addToMibCounter(0, errors, 100);
-    EXPECT_EQ(before, root.ChannelQuality);
+    EXPECT_EQ(before, quality_and_dbm());
 }
 
 // The driver doesn't tune a radio that is already in use. The firmware once received centre channel 0 for a link with
@@ -659,6 +669,27 @@ TEST(LinkBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli1", up));
     const u32 bss = testbed.pAd->ApCfg.ApCliTab[1].wdev.bss_info_argument.BssIndex;
     EXPECT_EQ(36, testbed.qchip.firmware->asked.bsses[bss].channel);
+}
+
+// While an interface opens and the firmware does not answer, the driver sends no commands. The firmware then keeps the
+// BSS of a link that has just closed, and refuses another BSS with the same own MAC address.
+TEST(ClientLink, JoinsAfterFirmwareMissedCloseOfOtherLink)
+{
+    Testbed testbed(kTwoRadios);
+    RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli1", "apcli0"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
+    testbed.kernel.ifDown("apcli0");
+
+    chip::Firmware &firmware = *testbed.qchip.firmware;
+    firmware.watcher = [&](const chip::Command &command) {
+        firmware.setReplyQuirk(command.cid, command.ext, {.times = 1, .mute = true});
+    };
+    testbed.kernel.ifDown("apcli1");
+    EXPECT_EQ(-1, testbed.open("apcli0"));
+    firmware.watcher = nullptr;
+    openInterfaces(testbed, {"apcli0"});
+    EXPECT_TRUE(waitUntilJoined(testbed, "apcli0", down));
 }
 
 TEST(ClientLink, ReceivedMulticastsAreCounted)

@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace {
 
 // Returns the best rate to a station, such as "OFDM7" or "VHT80 19". For VHT, the MCS index is increased by 16 for each
@@ -150,6 +152,31 @@ TEST(Association, SecondNetworkUsesItsOwnSecuritySettings)
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
         EXPECT_FALSE(testbed.station("guest").join("ci"));
         EXPECT_EQ(lines == one, testbed.station("guest").join("HT_AP1")) << lines;
+    }
+}
+
+TEST(Association, HiddenBssAnswersOnlyProbeRequestsWithItsSsid)
+{
+    Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=secret\nHideSSID=0;1\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    Station &phone = testbed.station("phone");
+    phone.tuneTo(testbed.pAd->ApCfg.MBSSID[0].wdev.channel);
+    for (const auto &[wanted, expected] : {std::pair<std::string, std::string>{"", "ci"}, {"secret", "secret"}}) {
+        std::set<std::string> answers; // SSIDs
+        testbed.air.tap = [&](const air::Frame &frame) {
+            constexpr u32 fixed_fields = 12;
+            if (frame.kind() != air::PROBE_RESPONSE)
+                return;
+            const auto ssid = air::element(frame.body().subspan(fixed_fields), 0);
+            answers.emplace(ssid.begin(), ssid.end());
+        };
+        air::Bytes request =
+            air::header(air::PROBE_REQUEST, 0, {air::BROADCAST_ADDRESS, phone.address(), air::BROADCAST_ADDRESS});
+        air::addElement(request, 0, air::Bytes(wanted.begin(), wanted.end()));
+        phone.sendRawFrame(request);
+        testbed.wait(50);
+        testbed.air.tap = nullptr;
+        EXPECT_EQ(std::set<std::string>{expected}, answers);
     }
 }
 

@@ -2,8 +2,10 @@
 #include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/air/access_point.h"
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -91,6 +93,28 @@ TEST(Scan, BssOpenedDuringScanBeaconsOnlyOnItsChannel)
         EXPECT_EQ(std::set<u8>{36}, channels) << ms;
         EXPECT_TRUE(testbed.station("phone").join("guests"));
     }
+}
+
+// The firmware does not confirm that the BSS's station has left. The request that stops the beacons has to wait for
+// this confirmation, and the client link of the band scans meanwhile.
+TEST(Scan, BssClosedBeforeScanBeaconsOnlyOnItsChannel)
+{
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nApCliEnable=0\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    ASSERT_TRUE(testbed.station("phone").join("ci"));
+    std::set<u8> beacons, probe_requests; // channels
+    testbed.air.tap = [&](const air::Frame &frame) {
+        if (frame.kind() == air::BEACON)
+            beacons.insert(frame.channel);
+        else if (frame.kind() == air::PROBE_REQUEST)
+            probe_requests.insert(frame.channel);
+    };
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .mute = true});
+    testbed.kernel.ifDown("vn0");
+    ASSERT_EQ(0, testbed.set("apcli0", "SiteSurvey=next door"));
+    testbed.wait(8000);
+    EXPECT_LT(1u, probe_requests.size());
+    EXPECT_EQ(std::set<u8>{6}, beacons);
 }
 
 // During the CAC the chip sends nothing, so it would keep probe requests. A factory test ends this silence, and the

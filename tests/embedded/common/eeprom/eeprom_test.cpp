@@ -349,6 +349,8 @@ TEST(EepromStore, SupportedBandsAreReadFromEeprom)
         card.open("vn0");
         EXPECT_EQ(band == RF_CAP_2G, HcIsRfSupport(card.pAd, RF_CAP_2G) != 0);
         EXPECT_EQ(band == RF_CAP_5G, HcIsRfSupport(card.pAd, RF_CAP_5G) != 0);
+        EXPECT_EQ(0, card.set("vn0", "ATE=ATESTART")) << "the profile may name the other band";
+        EXPECT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
         EXPECT_EQ(0, card.set("vn0", band == RF_CAP_2G ? "WirelessMode=9" : "WirelessMode=14"));
         EXPECT_NE(0, card.set("vn0", band == RF_CAP_2G ? "WirelessMode=14" : "WirelessMode=9"));
         card.kernel.run(1'000'000);

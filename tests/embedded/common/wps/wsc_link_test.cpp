@@ -392,25 +392,53 @@ TEST(WpsLink, BandReturnsToOwnChannelAfterFactoryTest)
     EXPECT_TRUE(testbed.waitUntilLinkUp(20'000));
 }
 
+// --- WPS on a card with two bands ------------------------------------------------------------------------------------
+static const std::string kTwoBands = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n"
+                                     "ApCliNum=2\nApCliEnable=1;1\nApCliSsid1=home\nApCliSsid2=home\n";
+
+struct PushButtonRouter {
+    PushButtonRouter(Testbed &testbed, u8 channel, const char *ssid)
+        : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "", {.ssid = ssid, .key = "open sesame"}),
+          root(testbed.air, {2, 0, 0, 0, 0, channel}, channel,
+               {.ssid = ssid, .passphrase = "open sesame", .more_elements = buildWpsBeaconElement(partner)})
+    {
+        root.answer = [this](auto eapol) { return partner.answer(eapol); };
+    }
+    WpsPeer partner;
+    air::RootAp root;
+};
+
+// WPS ends without a network when the link closes. The band's last interface then takes 2 s to close, because the
+// firmware misses a response. The driver returns the band to its own channel in one of these 2 s.
+TEST(WpsLink, BandClosedAfterFailedWpsReopensOnOwnChannel)
+{
+    for (const u64 ms : {0, 700, 1400}) {
+        Testbed testbed(kTwoBands);
+        PushButtonRouter router(testbed, 44, "five");
+        router.partner.quirks.silent_from = 4;
+        for (const char *device : {"vn0", "vn1", "apcli1"})
+            EXPECT_EQ(0, testbed.open(device));
+        for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+            EXPECT_EQ(0, testbed.set("apcli1", command));
+        testbed.wait(20'000 + ms);
+        EXPECT_EQ(44, testbed.qchip.state.bands[1].control_channel);
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .mute = true});
+        EXPECT_EQ(0, testbed.close("apcli1"));
+        EXPECT_EQ(0, testbed.close("vn1"));
+        testbed.wait(3000);
+        EXPECT_EQ(0, testbed.open("vn1"));
+        testbed.wait(5000);
+        EXPECT_EQ(36, testbed.qchip.state.bands[1].control_channel) << ms;
+    }
+}
+
 // A repeater has one push button for both bands. The router has a BSS on each band, and both offer WPS.
 TEST(WpsLink, PushButtonCompletesWpsOnBothBands)
 {
-    struct Router {
-        Router(Testbed &testbed, u8 channel, const char *ssid)
-            : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "", {.ssid = ssid, .key = "open sesame"}),
-              root(testbed.air, {2, 0, 0, 0, 0, channel}, channel,
-                   {.ssid = ssid, .passphrase = "open sesame", .more_elements = buildWpsBeaconElement(partner)})
-        {
-            root.answer = [this](auto eapol) { return partner.answer(eapol); };
-        }
-        WpsPeer partner;
-        air::RootAp root;
-    };
     for (const char *mode : {"ApCliWscScanMode=0", "ApCliWscScanMode=1"}) {
         SCOPED_TRACE(mode);
-        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliNum=2\n"
-                        "ApCliEnable=1;1\nApCliSsid1=home\nApCliSsid2=home\n");
-        const Router two(testbed, 11, "two"), five(testbed, 44, "five");
+        Testbed testbed(kTwoBands);
+        const PushButtonRouter two(testbed, 11, "two"), five(testbed, 44, "five");
         for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
             EXPECT_EQ(0, testbed.open(device));
         for (const char *device : {"apcli0", "apcli1"})
