@@ -44,13 +44,13 @@ static int take_repeater_omac(HDEV_CFG *cfg, u8 cli_idx)
     return cap.omac_rept_start + cli_idx;
 }
 
-int GetOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 slot)
+int GetOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 func_idx)
 {
     const CHIP_CAP &cap = cfg->pAd->chipCap;
     switch (wdev_type) {
     case WDEV_TYPE_AP:
-        if (slot != 0)
-            return cap.omac_ext_bss_start + slot;
+        if (func_idx != 0)
+            return cap.omac_ext_bss_start + func_idx;
         cfg->OmacBitmap |= 1;
         return 0;
     case WDEV_TYPE_STA:
@@ -60,11 +60,11 @@ int GetOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 slot)
     case WDEV_TYPE_APCLI:
         // Index 0 is reserved for the main BSS, even while it is down. Each link has an index of its own: if the
         // firmware has missed the close of a link, it refuses this index to the other link.
-        return take_omac(cfg, 1u + slot, cap.omac_hw_num);
+        return take_omac(cfg, 1u + func_idx, cap.omac_hw_num);
     case WDEV_TYPE_P2P_DEVICE:
         return take_omac(cfg, cap.omac_hw_num, cap.omac_range_end);
     case WDEV_TYPE_REPEATER:
-        return take_repeater_omac(cfg, slot);
+        return take_repeater_omac(cfg, func_idx);
     case WDEV_TYPE_WDS:
         return 0;
     case WDEV_TYPE_MESH:

@@ -9,7 +9,9 @@ struct MAC_TABLE_ENTRY;
 
 constexpr u8 OMAC_IDX_NONE = 255;
 
-int GetOmacIdx(HDEV_CFG *, u32 wdev_type, u8 slot); // returns the index of an own MAC address, or -1 if none is free
+// Returns the index of an own MAC address, or -1 if none is free. func_idx: index of the BSS, client link or repeater
+// client.
+int GetOmacIdx(HDEV_CFG *, u32 wdev_type, u8 func_idx);
 void ReleaseOmacIdx(HDEV_CFG *, u32 wdev_type, u8 omac_idx);
 
 // Add or delete a repeater client of a client link. The link stays bound to its band while it has repeater clients.
