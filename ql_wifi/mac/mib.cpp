@@ -3,6 +3,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/ate.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
@@ -17,7 +18,9 @@ constexpr u32 MIB_STRIDE = 0x200;
 constexpr BandRegister FCS_ERR{0x24814, MIB_STRIDE}, FIFO_FULL{0x24818, MIB_STRIDE}, MDRDY{0x24830, MIB_STRIDE};
 constexpr BandRegister AMPDU_MPDUS{0x24840, MIB_STRIDE}, AMPDU_SUCCESS{0x24844, MIB_STRIDE};
 constexpr BandRegister AGG_RANGE_LOW{0x248A8, MIB_STRIDE}, AGG_RANGE_HIGH{0x248AC, MIB_STRIDE};
-constexpr BandRegister kRaw[] = {FCS_ERR, FIFO_FULL, MDRDY, AMPDU_MPDUS, AMPDU_SUCCESS, AGG_RANGE_LOW, AGG_RANGE_HIGH};
+constexpr BandRegister SENT_BEACONS{0x24810, MIB_STRIDE};
+constexpr BandRegister kRaw[] = {FCS_ERR,       FIFO_FULL,     MDRDY,          AMPDU_MPDUS,
+                                 AMPDU_SUCCESS, AGG_RANGE_LOW, AGG_RANGE_HIGH, SENT_BEACONS};
 
 // Describes a MIB counter: its fields in the buckets for 500 ms and 1 s, and the register that is read for a sample.
 // kBusy has no register, because other functions also read the register of the busy time, which clears it. Its sample
@@ -168,6 +171,12 @@ MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
     }
     accumulate_ampdu_counters(&pAd->Ampdu[band], raw);
     return raw;
+}
+
+u32 update_sent_beacon_total(VSMP_ADAPTER *pAd, u32 band)
+{
+    BhOff guard; // a thread and the periodic timer both update the total
+    return pAd->BcnWatch[band].SentCount += u16(SENT_BEACONS.read(pAd, band));
 }
 
 int NICUpdateRawCounters(VSMP_ADAPTER *pAd)

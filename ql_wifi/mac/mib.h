@@ -10,6 +10,9 @@ struct VSMP_ADAPTER;
 void restart_mib_counters(VSMP_ADAPTER *);
 void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *);   // runs every 500 ms, and reads a new sample if MibBucket.Enabled is 1
 void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *); // runs every second, and adds up the last two samples
+// Returns the number of beacons that the band has sent, as a running total. Reading the chip's counter clears it, and
+// it has several readers. So each reader stores the total that it read last, and subtracts it.
+u32 update_sent_beacon_total(VSMP_ADAPTER *, u32 band);
 int NICUpdateRawCounters(VSMP_ADAPTER *); // adds the chip's counters to the adapter's statistics; always returns 0
 
 struct MIB_RAW { // registers from which the statistics are calculated, as they were read

@@ -5,6 +5,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 
+#include <utility>
+
 namespace {
 
 #define PRINT(...) LOG(LOG_HIF, LOG_OFF, __VA_ARGS__)
@@ -14,7 +16,7 @@ struct Row {
     u32 mask;
     const char *text;
 };
-constexpr u32 CH_BUSY = 0x48;
+constexpr u32 BEACONS = 0x10, CH_BUSY = 0x48;
 constexpr u32 ALL = 0xFFFFFFFF, LOW = 0x0000FFFF, HIGH = 0xFFFF0000, BITS_24 = 0x00FFFFFF;
 
 constexpr Row kControl[] = {
@@ -29,7 +31,7 @@ constexpr Row kTiming[] = {
     {0x50, BITS_24, "\tPED_TIME=0x%x\n"},
 };
 constexpr Row kTx[] = {
-    {0x10, LOW, "\tBeaconTxCnt=0x%x\n"},
+    {BEACONS, ALL, "\tBeaconTxCnt=0x%x\n"},
     {0x54, LOW, "\tTx 40MHz Cnt=0x%x\n"},
     {0x58, LOW, "\tTx 80MHz Cnt=0x%x\n"},
     {0x5C, LOW, "\tTx 160MHz Cnt=0x%x\n"},
@@ -100,6 +102,11 @@ struct Counters {
         for (const auto &counter : taken)
             if (counter.offset == offset)
                 return counter.value;
+        if (offset == BEACONS) {
+            BCN_WATCH &watch = pAd->BcnWatch[band];
+            const u32 printed = std::exchange(watch.SentCountAtPrint, update_sent_beacon_total(pAd, band));
+            return watch.SentCountAtPrint - printed;
+        }
         if (offset != CH_BUSY)
             return reg_read(pAd, mib_block_address(band) + offset);
         const u32 before = u32(pAd->ChBusyTotal[band]);

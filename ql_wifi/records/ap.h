@@ -131,7 +131,8 @@ struct AP_CFG {
 
 struct BCN_WATCH { // beacon watch of one band: checks that beacons are sent
     u32 MissCount; // number of checks in a row that found no sent beacon
-    u32 SentCount;
+    // Total number of sent beacons, and its values at the last check and when "mibinfo" last printed the counters.
+    u32 SentCount, SentCountAtCheck, SentCountAtPrint;
 };
 
 struct AccessPoint {

@@ -68,12 +68,28 @@ TEST(CarrierSense, EachOpenRestoresTheDefaultThresholds)
     EXPECT_EQ(316u, card.qchip.peek(0x1229C) >> 20 & 0x1FF);
 }
 
+// Exchanges data with a station for 5 s, on a channel with many false alarms.
+static void exchangeDataDespiteNoise(Testbed &testbed, Station &station, bool card_sends = true)
+{
+    // detected: a register. rts_sent: an offset in the band's counters
+    constexpr u32 detected = 0x1020C, rts_sent = 0x100;
+    Stack lan = testbed.stack("vn0");
+    for (u32 i = 0; i < 50; i++) {
+        testbed.qchip.poke(detected, 2000 | 2000 << 16);
+        // 100 RTS frames, of which 10 were repeated
+        testbed.qchip.mac->addToMibCounter(0, rts_sent, 100 | 10 << 16);
+        station.sendMessage(lan.address(), "up");
+        if (card_sends)
+            lan.send(station.address(), "down");
+        testbed.wait(100);
+    }
+    EXPECT_EQ(50u, lan.receivedMessages().size());
+}
+
 // False alarms are preambles that the receiver detects without a packet behind them, as on a noisy channel. The
 // thresholds stay 10 dB below the signal of the weakest station, so that the card still receives its frames.
 TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
 {
-    // detected: a register. rts_sent: an offset in the band's counters
-    constexpr u32 detected = 0x1020C, rts_sent = 0x100;
     for (const char *radios : {"WirelessMode=9\nChannel=6\n", "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"}) {
         SCOPED_TRACE(radios);
         Testbed testbed("SSID=ci\n" + std::string(radios));
@@ -81,20 +97,27 @@ TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
         Station &phone = testbed.station("phone");
         phone.behaviour.dbm.fill(-80);
         ASSERT_TRUE(phone.join("ci"));
-        Stack lan = testbed.stack("vn0");
         for (const bool sends : {true, false}) {
-            for (u32 i = 0; i < 50; i++) {
-                testbed.qchip.poke(detected, 2000 | 2000 << 16);
-                // 100 RTS frames, of which 10 were repeated
-                testbed.qchip.mac->addToMibCounter(0, rts_sent, 100 | 10 << 16);
-                phone.sendMessage(lan.address(), "up");
-                if (sends)
-                    lan.send(phone.address(), "down");
-                testbed.wait(100);
-            }
+            exchangeDataDespiteNoise(testbed, phone, sends);
             EXPECT_EQ(sends, 146 < (testbed.qchip.peek(0x12310) >> 1 & 0xFF)) << "CCK";
             EXPECT_EQ(sends, 316 < (testbed.qchip.peek(0x1229C) >> 20 & 0x1FF)) << "OFDM";
-            EXPECT_EQ(50u, lan.receivedMessages().size());
         }
     }
+}
+
+// A distant sensor joins and sends nothing yet, while a near phone exchanges data. The card must receive the sensor's
+// first message. Thresholds below their defaults would only cause more false alarms.
+TEST(CarrierSense, DistantStationThatHasSentNothingYetIsReceived)
+{
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone"), &sensor = testbed.station("sensor");
+    phone.behaviour.dbm.fill(-40), sensor.behaviour.dbm.fill(-95);
+    ASSERT_TRUE(sensor.join("ci") && phone.join("ci"));
+    exchangeDataDespiteNoise(testbed, phone);
+    EXPECT_EQ(316u, testbed.qchip.peek(0x1229C) >> 20 & 0x1FF) << "OFDM";
+    Stack lan = testbed.stack("vn0");
+    sensor.sendMessage(lan.address(), "alarm");
+    testbed.wait(5);
+    EXPECT_EQ(Texts{"alarm"}, lan.receivedMessages());
 }

@@ -15,6 +15,8 @@
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/ate.h"
 
+#include <utility>
+
 static constexpr u8 TO_N9 = 0, TO_CR4 = 2;
 static constexpr u32 LOG_TO_HOST = 2;
 
@@ -62,11 +64,9 @@ void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
         return;
 
     const char *name = VsmpOsGetNetDevName(wdev->if_dev);
-    // Number of beacons that the band has sent since the last read.
-    const u16 sent = u16(reg_read(pAd, 0x24810 + 0x200 * band));
     BCN_WATCH &watch = pAd->BcnWatch[band];
-    watch.SentCount += sent;
-    if (sent == 0) {
+    const u32 before = std::exchange(watch.SentCountAtCheck, update_sent_beacon_total(pAd, band));
+    if (watch.SentCountAtCheck == before) {
         handle_beacon_miss(pAd, band, name, ++watch.MissCount);
         return;
     }

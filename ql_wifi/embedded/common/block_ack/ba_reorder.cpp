@@ -310,10 +310,10 @@ void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
 void handle_new_sequence_number(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const u16 seq = frame.seq;
-    // Accepts a new frame even if a BlockAckReq has announced that it will not arrive, because any device can forge
-    // such a request.
+    // Any device can forge a BlockAckReq. A new frame from before the start of a request shows that the request was
+    // false. The window then returns to the newest received frame, so that all frames after it are still accepted.
     if (precedes_in_sequence(ba->NewestSN, seq) && !precedes_in_sequence(ba->LastIndSeq, seq))
-        ba->LastIndSeq = wrap_sequence_number(seq - 1u);
+        ba->LastIndSeq = ba->NewestSN;
     if (seq == ba->LastIndSeq)
         return drop_and_count_frame(pAd, ba, frame, DUPLICATE);
     if (precedes_in_sequence(seq, ba->LastIndSeq))

@@ -1,5 +1,6 @@
 // The beacon of a BSS, element by element, as the driver sends it to the firmware.
 #include "tests/fixtures/one_card.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 
@@ -148,4 +149,17 @@ TEST(Beacon, MissingBeaconsAreLoggedUntilTheyRecover)
     card.qchip.firmware->beacons.setBandSilenced(0, false);
     card.kernel.run(3 * second);
     EXPECT_TRUE(card.kernel.logged("BcnCheck: bcn recover for band 0(vn0)"));
+}
+
+// The command "mibinfo" and the periodic check read the same counter, which clears it.
+TEST(Beacon, MibinfoAndPeriodicCheckBothCountAllBeacons)
+{
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.wait(12'000);
+    EXPECT_EQ(0, testbed.show("vn0", "mibinfo=0"));
+    EXPECT_TRUE(testbed.kernel.logged("BeaconTxCnt=0x7")); // 112 to 127 beacons, one each 102.4 ms
+    for (u32 i = 0; i < 500; i++, testbed.wait(20))
+        EXPECT_EQ(0, testbed.show("vn0", "mibinfo=0"));
+    EXPECT_FALSE(testbed.kernel.logged("no bcn"));
 }
