@@ -224,10 +224,11 @@ TEST(Radar, PendingGroupFramesStayEncryptedAfterChannelSwitch)
     }
 }
 
-// Data for a station reaches the chip after radar. The firmware refuses the new channel for the first BSS.
+// Data for a station reaches the chip after radar. The firmware refuses the new channel for the first BSS, or in the
+// first restart of the band for both BSSs.
 TEST(Radar, PendingDataStaysEncryptedAfterRefusedChannelSwitches)
 {
-    for (const u32 refused : {2}) {
+    for (const u32 refused : {2, 4}) {
         RadarTestbed testbed("BssidNum=2\nSSID=home;guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
                              "WPAPSK1=open sesame\nWPAPSK2=open sesame\nWirelessMode=14\nChannel=52\nIEEE80211H=1\n"
                              "DfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\nCountryRegionABand=2\n");
