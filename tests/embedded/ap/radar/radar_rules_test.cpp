@@ -615,6 +615,21 @@ TEST(RadarDetectors, ResumeAfterDetectorTest)
     }
 }
 
+// The band restarts during a pulse measurement, so the detectors stay off. The measurement ends during a scan, when the
+// detectors can't start yet.
+TEST(RadarDetectors, StartAfterPulseMeasurementThatEndsDuringScan)
+{
+    DfsTestbed testbed(kWide + "Channel=52\n");
+    for (const char *command : {"DfsPulseDBG=1", "SSID=a", "SiteSurvey="})
+        testbed.expectSetSucceeds(command);
+    testbed.wait(300);
+    testbed.expectSetSucceeds("DfsPulseRead=1");
+    testbed.waitSeconds(10);
+    testbed.radar();
+    testbed.waitSeconds(15);
+    EXPECT_NE(52, testbed.channel());
+}
+
 // When 2.4 GHz starts, it scans for neighbouring access points for three seconds. Meanwhile, a client link on 5 GHz
 // once sent probe requests, before the radar detectors were on.
 TEST(RadarDetectors, BandSendsNothingBeforeDetectorsStart)
