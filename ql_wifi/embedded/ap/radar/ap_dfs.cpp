@@ -412,10 +412,6 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
         // would end after 5 s, and data that the firmware holds back after radar would be sent unencrypted.
         if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
             pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
-    } else if (!DfsIsClass2DeauthDisable(pAd)) {
-        // Withdraws the request of a BSS for which the firmware refused the channel: the firmware has accepted it for
-        // the next BSS. If radar was detected during the start, the band has to restart again.
-        dfs.RestartWanted = FALSE;
     }
 }
 

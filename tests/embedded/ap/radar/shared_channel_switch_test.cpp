@@ -54,16 +54,19 @@ TEST_F(SharedChannelSwitch, StartingMainBssCompletesAnnouncedSwitch)
 // restarted again.
 TEST_F(SharedChannelSwitch, ChannelRefusedForFirstBssDisconnectsStationsOnlyOnce)
 {
-    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1});
-    ASSERT_EQ(0, testbed.set("vn0", "Channel=149"));
     Station &phone = testbed.station("phone");
     phone.behaviour.channels = {149};
-    for (u32 i = 0; i < 30 && !phone.join("a"); i++)
-        testbed.wait(100);
-    ASSERT_TRUE(phone.joined());
-    ASSERT_TRUE(testbed.kernel.logged("the firmware did not switch to channel"));
-    testbed.waitSeconds(3);
-    EXPECT_TRUE(phone.joined());
+    for (const char *command : {"Channel=149", "SSID=a"}) {
+        testbed.kernel.log.clear();
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1});
+        ASSERT_EQ(0, testbed.set("vn0", command));
+        for (u32 i = 0; i < 30 && !phone.join("a"); i++)
+            testbed.wait(100);
+        ASSERT_TRUE(phone.joined()) << command;
+        ASSERT_TRUE(testbed.kernel.logged("the firmware did not switch to channel")) << command;
+        testbed.waitSeconds(3);
+        EXPECT_TRUE(phone.joined()) << command;
+    }
 }
 
 TEST_F(SharedChannelSwitch, CacRunsThoughMainBssReopens)
