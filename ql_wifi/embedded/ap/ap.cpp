@@ -320,6 +320,15 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
+// Withdraws the restart that a BSS has requested because the firmware refused its channel, if the firmware has accepted
+// the channel for the next BSS. If radar was detected during the start, the band has to restart again.
+static void withdraw_restart_if_5g_is_tuned(VSMP_ADAPTER *pAd)
+{
+    const bool is_tuned = pAd->TunedBands >> detector_of_5g(pAd) & 1;
+    if (is_tuned && !DfsIsClass2DeauthDisable(pAd))
+        pAd->DfsParameter.RestartWanted = FALSE;
+}
+
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     if (ate_running(pAd)) // the factory test starts all bands when it ends
@@ -351,6 +360,8 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
         APUpdateOperationMode(pAd, &mbss.wdev);
     }
     start_client_link_radios(pAd, rf);
+    if (rf & RF_CAP_5G)
+        withdraw_restart_if_5g_is_tuned(pAd);
     set_link_up_and_ps_lifetime(pAd);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     for (MBSS_ENTRY &mbss : bss_list(pAd))

@@ -393,20 +393,26 @@ static void start_5g_radio_if_idle(VSMP_ADAPTER *pAd)
 
 void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
 {
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
     APStopByRf(pAd, RF_CAP_5G);
-    if (pAd->DfsParameter.DfsStopWifi) {
+    if (dfs.DfsStopWifi) {
         LOG(LOG_SEC, LOG_OFF, "[%s] Stop AP Startup\n", caller);
         return;
     }
+    dfs.Class2DeauthDisable = FALSE; // a radar report during the start sets the flag again
     APStartUpByRf(pAd, RF_CAP_5G);
     start_5g_radio_if_idle(pAd);
     // Waits until the keys of the BSSs are installed, since the caller then allows the band to send. Without the keys,
     // frames that have waited in the chip would be sent unencrypted. The wait fails only after 30 s, or if the card is
     // gone.
     ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
-    pAd->DfsParameter.Class2DeauthDisable = FALSE;
-    if (!(pAd->TunedBands >> detector_of_5g(pAd) & 1)) // the firmware has refused the new channel
-        pAd->DfsParameter.RestartWanted = TRUE;        // the band restarts again in the next second
+    if (!(pAd->TunedBands >> detector_of_5g(pAd) & 1)) { // the firmware has refused the new channel
+        dfs.RestartWanted = TRUE;                        // the band restarts again in the next second
+        // Until then, the band stays silent, and its stations' records keep their keys. In RD_NORMAL_MODE, the records
+        // would end after 5 s, and data that the firmware holds back after radar would be sent unencrypted.
+        if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
+            pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
+    }
 }
 
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *pAd, const char *caller)

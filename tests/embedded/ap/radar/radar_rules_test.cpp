@@ -249,6 +249,23 @@ TEST(Radar, BandLeavesBothSegmentsAfterDetectionInEach)
         }
 }
 
+// The band starts on its new channel, and there is radar in the second segment. The primary channel stays the same, but
+// the band has to restart again.
+TEST(Radar, BandLeavesSecondSegmentAfterDetectionDuringItsStart)
+{
+    DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=52\n");
+    testbed.waitSeconds(75);
+    testbed.qchip.firmware->watcher = [&, is_heard = false](const chip::Command &command) mutable {
+        const bool starts = command.ext == EXT_CMD_ID_RDD_CTRL && command.byte(0) == RDD_CTRL_START;
+        if (starts && !std::exchange(is_heard, true))
+            testbed.qchip.scheduleAction(60, [&] { testbed.radar(108); });
+    };
+    testbed.expectSetSucceeds("Channel=36");
+    testbed.waitSeconds(75);
+    EXPECT_EQ(36, testbed.channel());
+    EXPECT_NE(106, testbed.qchip.state.bands[0].central_channel2);
+}
+
 // No 160 MHz channel was left, so the band was to switch to a narrower channel. The new region lacks this channel.
 TEST(Radar, RegionChangeDuringSwitchFindsNewChannel)
 {
@@ -596,6 +613,21 @@ TEST(RadarDetectors, ResumeAfterDetectorTest)
         testbed.waitSeconds(15);
         EXPECT_NE(52, testbed.channel()) << is_refused;
     }
+}
+
+// The band restarts during a pulse measurement, so the detectors stay off. The measurement ends during a scan, when the
+// detectors can't start yet.
+TEST(RadarDetectors, StartAfterPulseMeasurementThatEndsDuringScan)
+{
+    DfsTestbed testbed(kWide + "Channel=52\n");
+    for (const char *command : {"DfsPulseDBG=1", "SSID=a", "SiteSurvey="})
+        testbed.expectSetSucceeds(command);
+    testbed.wait(300);
+    testbed.expectSetSucceeds("DfsPulseRead=1");
+    testbed.waitSeconds(10);
+    testbed.radar();
+    testbed.waitSeconds(15);
+    EXPECT_NE(52, testbed.channel());
 }
 
 // When 2.4 GHz starts, it scans for neighbouring access points for three seconds. Meanwhile, a client link on 5 GHz

@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
+#include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/air/passphrase.h"
 #include "platform/chip/data_path.h"
@@ -220,6 +221,40 @@ TEST(Radar, PendingGroupFramesStayEncryptedAfterChannelSwitch)
         testbed.air.tap = nullptr;
         EXPECT_GT(52, testbed.channel());
         EXPECT_EQ(Texts{"encrypted"}, sent);
+    }
+}
+
+// Data for a station reaches the chip after radar. The firmware refuses the new channel for the first BSS, or in the
+// first restart of the band for both BSSs.
+TEST(Radar, PendingDataStaysEncryptedAfterRefusedChannelSwitches)
+{
+    for (const u32 refused : {2, 4}) {
+        RadarTestbed testbed("BssidNum=2\nSSID=home;guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
+                             "WPAPSK1=open sesame\nWPAPSK2=open sesame\nWirelessMode=14\nChannel=52\nIEEE80211H=1\n"
+                             "DfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\nCountryRegionABand=2\n");
+        testbed.qchip.settings.extra_delay_us =
+            5000; // a slow chip: the data reaches it before the driver stops sending
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+        testbed.waitSeconds(70);
+        Station &phone = testbed.station("phone");
+        phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        ASSERT_TRUE(phone.join("home"));
+        testbed.wait(200);
+        Texts sent;
+        testbed.air.tap = [&](const air::Frame &frame) {
+            if (frame.carriesData() && frame.address(1) == phone.address())
+                sent.push_back(frame.key ? "encrypted" : "in clear");
+        };
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = refused, .status = 1});
+        testbed.radar();
+        const air::Address own = testbed.stack("vn0").address();
+        testbed.kernel.send("vn0", air::buildEthernetFrame(air::BROADCAST_ADDRESS, own, "for all"));
+        testbed.kernel.send("vn0", air::buildEthernetFrame(phone.address(), own, "secret"));
+        testbed.waitSeconds(12);
+        testbed.air.tap = nullptr;
+        EXPECT_EQ(Texts{"encrypted"}, sent) << refused;
+        EXPECT_TRUE(testbed.kernel.logged("the firmware did not switch to channel"));
+        testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the new channel
     }
 }
 

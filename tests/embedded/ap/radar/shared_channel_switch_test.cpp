@@ -2,6 +2,7 @@
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_testbed.h"
 
+#include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/time.h"
 
 #include "platform/chip/firmware.h"
@@ -47,6 +48,25 @@ TEST_F(SharedChannelSwitch, StartingMainBssCompletesAnnouncedSwitch)
     testbed.waitSeconds(30);
     EXPECT_EQ(Bytes{149}, beaconElement(testbed, 1, ON_CHANNEL));
     EXPECT_EQ(Bytes{}, beaconElement(testbed, 1, CHANNEL_SWITCH));
+}
+
+// The firmware refuses the new channel for the first BSS, and accepts it for the second. A second later, the band once
+// restarted again.
+TEST_F(SharedChannelSwitch, ChannelRefusedForFirstBssDisconnectsStationsOnlyOnce)
+{
+    Station &phone = testbed.station("phone");
+    phone.behaviour.channels = {149};
+    for (const char *command : {"Channel=149", "SSID=a"}) {
+        testbed.kernel.log.clear();
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1});
+        ASSERT_EQ(0, testbed.set("vn0", command));
+        for (u32 i = 0; i < 30 && !phone.join("a"); i++)
+            testbed.wait(100);
+        ASSERT_TRUE(phone.joined()) << command;
+        ASSERT_TRUE(testbed.kernel.logged("the firmware did not switch to channel")) << command;
+        testbed.waitSeconds(3);
+        EXPECT_TRUE(phone.joined()) << command;
+    }
 }
 
 TEST_F(SharedChannelSwitch, CacRunsThoughMainBssReopens)
