@@ -11,7 +11,9 @@
 namespace kern {
 namespace {
 
-constexpr std::size_t MAX_ALLOC_SIZE = 4 << 20;   // largest size for alloc() and alloc_atomic(), in bytes
+// Largest size for alloc() and alloc_atomic(), in bytes. A kernel allows more, but after some weeks a board has no
+// larger contiguous blocks left.
+constexpr std::size_t MAX_ALLOC_SIZE = 32 << 10;
 constexpr std::size_t MAX_VALLOC_SIZE = 64 << 20; // largest size for valloc(), in bytes: the board has no more memory
 
 // A block of alloc(), alloc_atomic() or valloc(). Its bytes are allocated by malloc() of the host machine, so that the

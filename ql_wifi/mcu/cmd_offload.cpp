@@ -28,7 +28,7 @@ void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u
                                       tim_pos + descriptor, buf.CsaIELocationInBeacon + descriptor));
 }
 
-int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, BCN_OFFLOAD offload)
+int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, const BCN_OFFLOAD &offload)
 {
     constexpr FwOp op{
         .ext = EXT_CMD_ID_BCN_OFFLOAD, .flags = FW_SET, .expect = FW_ANY_LENGTH, .rsp = EventExtCmdResult};

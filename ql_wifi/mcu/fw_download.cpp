@@ -165,7 +165,7 @@ static int free_image_from_file(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
     u8 *&loaded = pAd->*place.loaded;
     if (!loaded)
         return STATUS_OK;
-    os_free_mem(loaded);
+    VsmpOsVfree(loaded);
     loaded = nullptr;
     pAd->chipCap.*place.image = nullptr;
     return STATUS_OK;

@@ -188,7 +188,8 @@ struct MAC_TABLE_ENTRY {
     u8 ChannelQuality; // 0 to 100
     u8 NonErpCounted;
 };
-static_assert(offsetof(MAC_TABLE_ENTRY, TxPackets) == 64 && offsetof(MAC_TABLE_ENTRY, pAd) == 128);
+static_assert(sizeof(void *) < 8 ||
+              (offsetof(MAC_TABLE_ENTRY, TxPackets) == 64 && offsetof(MAC_TABLE_ENTRY, pAd) == 128));
 
 // True: the entry is a root access point, the peer of a client link or of a repeater client. Both entry types have a
 // bit that no other type has.

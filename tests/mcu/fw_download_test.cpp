@@ -168,7 +168,7 @@ TEST(FwDownloadFromFiles, ImagesAreLoadedFromFirmwareFiles)
             .write(reinterpret_cast<const char *>(image.data()), image.size());
     };
     write("patch.bin", chip::romPatch(5000));
-    write("n9.bin", chip::n9Image(9000));
+    write("n9.bin", chip::n9Image(100000)); // longer than the largest contiguous block of the simulated kernel
     {
         FwBoard board{{.root = root}};
         CHIP_CAP &cap = board.pAd->chipCap;

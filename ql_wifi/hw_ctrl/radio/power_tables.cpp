@@ -159,18 +159,18 @@ void free_power_table(ListLink *list)
     }
 }
 
-// Returns the text of the open file, with a 0 at its end. The caller frees the text. Null: the file can't be read, or
-// there is no memory.
-char *read_text_file(VSMP_ADAPTER *pAd, OS_FILE *file, const char *path)
+// Returns the text of the open file, with a 0 at its end. The caller frees the text with VsmpOsVfree. Null: the file
+// can't be read, or there is no memory.
+char *read_text_file(OS_FILE *file, const char *path)
 {
     const u32 size = std::max(u32(file->size), TEXT_BUFFER_SIZE);
-    char *text = nullptr;
-    if (os_alloc_mem(pAd, &text, size + 1) != 0)
+    char *text = static_cast<char *>(VsmpOsVmalloc(size + 1)); // a file may be longer than any contiguous block
+    if (!text)
         return nullptr;
     const s32 length = os_file_read(file, text, size);
     if (length < 0) {
         LOG(LOG_POWER, LOG_ERROR, "--> Read %s error %d", path, -length);
-        os_free_mem(text);
+        VsmpOsVfree(text);
         return nullptr;
     }
     text[length] = 0;
@@ -187,12 +187,12 @@ int load_power_table(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const 
         LOG(LOG_POWER, LOG_ERROR, "--> Error opening %s", path);
         return error == -T_ENOENT; // a board without this file has no power limits
     }
-    char *text = read_text_file(pAd, &file, path);
+    char *text = read_text_file(&file, path);
     os_file_close(&file);
     if (!text)
         return 0;
     const bool parsed = parse_power_table<Row>(pAd, list, text);
-    os_free_mem(text);
+    VsmpOsVfree(text);
     if (!parsed) { // an incomplete table would lift the limits of the missing channels
         free_power_table<Row>(list);
         return 0;

@@ -74,7 +74,8 @@ int os_load_code_from_bin(VSMP_ADAPTER *pAd, u8 **image, const char *name, u32 *
     }
 
     const u32 size = u32(file->size);
-    if (os_alloc_mem(pAd, image, size) == STATUS_OK) {
+    *image = static_cast<u8 *>(VsmpOsVmalloc(size));
+    if (*image) {
         os_move_mem(*image, file->data, size);
         *length = size;
     }

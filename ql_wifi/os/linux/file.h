@@ -43,6 +43,6 @@ inline int os_file_set_mode(OS_FILE *handle, u32 mode) // returns 0 or -T_*
     return kern::file_set_mode(handle->file, mode);
 }
 
-// Copies the firmware image "name" into a new buffer, which the caller frees with os_free_mem. Returns 0, or -T_* and a
+// Copies the firmware image "name" into a new buffer, which the caller frees with VsmpOsVfree. Returns 0, or -T_* and a
 // null buffer.
 int os_load_code_from_bin(VSMP_ADAPTER *, u8 **image, const char *name, u32 *length);

@@ -1,4 +1,4 @@
-// Writes text files of many thousand lines. Lines are collected and written in blocks of up to 512 bytes, because a
+// Writes text files of many thousand lines. Lines are collected and written in blocks of up to 256 bytes, because a
 // separate write for each line would be slow.
 #pragma once
 
@@ -30,5 +30,5 @@ class LineWriter {
     kern::File *file;
     u8 *failed; // set to 1 when a write fails
     u32 used = 0;
-    char text[512];
+    char text[256];
 };

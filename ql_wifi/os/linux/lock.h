@@ -1,5 +1,6 @@
 // Spinlocks, atomic bits, completions, semaphores and tasklets. The platform has one CPU, so a spinlock only disables
-// what could interrupt its holder: bottom halves, or all interrupts.
+// what could interrupt its holder: bottom halves, or all interrupts. Another thread runs only where the current one
+// sleeps or may sleep.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

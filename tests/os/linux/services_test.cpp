@@ -72,7 +72,7 @@ TEST(DriverFile, WrittenFileIsReadBackAndLoadedAsFirmware)
         os_load_code_from_bin(board.pAd, &image, "a.bin", &length);
         ASSERT_EQ(10u, length);
         EXPECT_EQ(0, std::memcmp("0123456789", image, 10));
-        os_free_mem(image);
+        VsmpOsVfree(image);
 
         length = 7;
         os_load_code_from_bin(board.pAd, &image, "none.bin", &length);

@@ -131,8 +131,8 @@ TEST(QaAccess, LoopbackReportsItsStatusAndPackets)
     ATE_LOOPBACK &loop = card.pAd->ATECtrl.Loopback;
     loop.TxRawLen = 3000;
     loop.RxRawLen = 10;
-    EXPECT_EQ((std::pair{2046ul, 2038u}),
-              (std::pair{tool.sendRequest(0x1529).values.size(), tool.sendRequest(0x1529).word(0)}));
+    EXPECT_EQ(std::tuple(2046u, 2038u),
+              std::tuple(tool.sendRequest(0x1529).values.size(), tool.sendRequest(0x1529).word(0)));
     loop.TxRawLen = 20;
     const QaTool::Answer both = tool.sendRequest(0x1529);
     EXPECT_EQ((std::tuple{38ul, 20u, 10u}), (std::tuple{both.values.size(), both.word(0), both.word(6)}));

@@ -41,7 +41,7 @@ TEST_F(QaBeamforming, ProfileTagReadsBackAsWritten)
     setProfileTag(0x1549, 9);
     setProfileTag(0x1550, 5);
     const QaTool::Answer both = tool.sendRequest(0x1551, {5, 1}), one = tool.sendRequest(0x1551, {5, 0});
-    EXPECT_EQ(std::pair(28ul, 16ul), std::pair(both.values.size(), one.values.size()));
+    EXPECT_EQ(std::tuple(28u, 16u), std::tuple(both.values.size(), one.values.size()));
     EXPECT_EQ(5u, both.word(0) & 0x7F);
     EXPECT_EQ(0x44332211u, both.word(2));
     EXPECT_EQ(9u, both.word(4) >> 15 & 0x1F);
@@ -77,7 +77,7 @@ TEST_F(QaBeamforming, UnrequestedReportIsIgnored)
     const QaTool::Answer data = tool.sendRequest(0x1554, {5, 1, 0x121, 0x121});
     qchip.firmware->watcher = nullptr;
     EXPECT_EQ(1u, requests);
-    EXPECT_EQ(std::pair(24ul, 0x77u), std::pair(data.values.size(), data.word(1) & 0x1FF));
+    EXPECT_EQ(std::tuple(24u, 0x77u), std::tuple(data.values.size(), data.word(1) & 0x1FF));
     EXPECT_EQ(0, tool.sendRequest(0x1509, {0, 0}).status);
 }
 
@@ -85,7 +85,7 @@ TEST_F(QaBeamforming, RefusedTagRequestReturnsNoValues)
 {
     refuseNextCommand(PROFILES);
     const QaTool::Answer none = tool.sendRequest(0x1551, {5, 1});
-    EXPECT_EQ(std::pair(1, 0ul), std::pair(none.status, none.values.size()));
+    EXPECT_EQ(std::tuple(1, 0u), std::tuple(none.status, none.values.size()));
 }
 
 // The first word of the answer is the number of requested subcarriers. The length of the answer shows how many
@@ -128,7 +128,7 @@ TEST_F(QaBeamforming, ExtendedCommandReadsSubcarrierData)
 TEST_F(QaBeamforming, PhaseCalibrationResultIsReturnedOnce)
 {
     const auto result = [this] { return tool.sendRequest(0x1600, {9, 0x77777777, 0x66666666}); };
-    EXPECT_EQ((std::pair{0, 8ul}), (std::pair{result().status, result().values.size()}));
+    EXPECT_EQ(std::tuple(0, 8u), std::tuple(result().status, result().values.size()));
     sendFirmwareReport(21, 1);
     EXPECT_NE(9u, result().word(0)) << "nobody asked for it";
     refuseNextCommand(PROFILES); // the firmware doesn't measure: the test sends the reports itself

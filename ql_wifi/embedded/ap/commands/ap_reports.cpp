@@ -347,15 +347,14 @@ int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     if (const int status = copy_request_text(req, command))
         return status;
 
-    char *tokens[sizeof command / 2];
-    E2P_ACCESS accesses[std::size(tokens)];
-    const u32 num = std::min<u32>(split_tokens(command, ",", tokens), std::size(tokens));
+    E2P_ACCESS accesses[sizeof command / 2]; // room for all tokens: each takes at least two bytes
+    u32 num = 0;
     bool writes = false;
-    for (u32 i = 0; i < num; i++) {
-        trim_end(tokens[i]);
-        if (!parse_eeprom_access(tokens[i], &accesses[i]))
+    for (char *token = rstrtok(command, ","); token; token = rstrtok(nullptr, ",")) {
+        trim_end(token);
+        if (!parse_eeprom_access(token, &accesses[num]))
             return -T_EINVAL;
-        writes |= accesses[i].writes;
+        writes |= accesses[num++].writes;
     }
     if (writes && !capable_net_admin())
         return -T_EPERM;

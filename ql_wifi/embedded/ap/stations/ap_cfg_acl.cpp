@@ -144,14 +144,14 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!any)
         return FALSE;
 
-    ACCESS_CONTROL_LIST left;
-    os_zero_mem(&left, sizeof left);
-    left.Policy = list.Policy;
-    for (const ACL_ENTRY &entry : acl_entries_of(list))
+    const std::span<const ACL_ENTRY> old = acl_entries_of(list);
+    list.Num = 0;
+    for (const ACL_ENTRY &entry : old)
         if (!is_zero_addr(entry.Addr))
-            left.Entry[left.Num++] = entry;
-    store_and_enforce_acl(pAd, bss, left);
-    log_acl_entries(__func__, left);
+            list.Entry[list.Num++] = entry;
+    os_zero_mem(list.Entry + list.Num, (MAX_NUM_OF_ACL_LIST - list.Num) * sizeof *list.Entry);
+    store_and_enforce_acl(pAd, bss, list);
+    log_acl_entries(__func__, list);
     return TRUE;
 }
 

@@ -523,7 +523,8 @@ int ba_reordering_resource_init(VSMP_ADAPTER *pAd, u32 blocks)
 {
     REORDER_POOL &pool = pAd->ReorderPool;
     os_zero_mem(&pool, sizeof pool);
-    if (os_alloc_mem(pAd, &pool.mem, blocks * sizeof *pool.mem) != STATUS_OK) {
+    pool.mem = static_cast<REORDERING_MPDU *>(VsmpOsVmalloc(blocks * sizeof *pool.mem));
+    if (!pool.mem) {
         LOG(LOG_MGMT, LOG_ERROR, "Can't Allocate Memory for BA Reordering");
         return FALSE;
     }
@@ -542,6 +543,6 @@ void ba_reordering_resource_release(VSMP_ADAPTER *pAd)
                 pAd, remove_first_reorder_block(&ba),
                 [pAd](const REORDERING_MPDU &held) { VSMPFreeNdisPacket(pAd, held.pPacket); });
     }
-    os_free_mem(pAd->ReorderPool.mem);
+    VsmpOsVfree(pAd->ReorderPool.mem);
     os_zero_mem(&pAd->ReorderPool, sizeof pAd->ReorderPool);
 }

@@ -197,7 +197,7 @@ class DumpFile {
     LineWriter lines;
 };
 
-struct VmallocBuffer { // allocated with vmalloc, because the buffer is too large for the usual allocator
+struct VmallocBuffer { // allocated with vmalloc, because some buffers are too large for the usual allocator
     explicit VmallocBuffer(u32 size) : at(VsmpOsVmalloc(size)) {}
     ~VmallocBuffer() { VsmpOsVfree(at); }
     VmallocBuffer(const VmallocBuffer &) = delete;
@@ -212,13 +212,16 @@ template <class Take>
 int read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const Take &take)
 {
     constexpr u32 at_once = 128;
-    REG_ACCESS list[at_once];
+    const VmallocBuffer buffer(at_once * sizeof(REG_ACCESS));
+    if (!buffer.at)
+        return STATUS_FAIL;
+    const std::span list(static_cast<REG_ACCESS *>(buffer.at), at_once);
     for (u32 first = 0; first < num; first += at_once) {
         for (REG_ACCESS &access : list) {
             access = {address, 0};
             address += step;
         }
-        if (const int status = QlCmdMultipleMacRegAccessRead(pAd, list, at_once))
+        if (const int status = QlCmdMultipleMacRegAccessRead(pAd, list.data(), at_once))
             return status;
         for (const REG_ACCESS &access : list)
             take(access);

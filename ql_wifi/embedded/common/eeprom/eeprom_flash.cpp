@@ -26,7 +26,7 @@ u32 flash_bin_read(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
     }
     const u32 got = at < size ? std::min(length, size - at) : 0;
     os_move_mem(to, image + at, got);
-    os_free_mem(image);
+    VsmpOsVfree(image);
     return got;
 }
 

@@ -185,18 +185,21 @@ namespace {
 
 constexpr u32 WSC_IE_SUM_MAX = 512;
 
-// WPS attributes of a probe request, which may come from several elements.
+// A message for the WPS daemon with the WPS attributes of a probe request, which may come from several elements.
 struct WscAttributes {
-    u8 bytes[WSC_IE_SUM_MAX];
+    struct {
+        char Ssid[SSID_LEN_MAX];
+        u8 Addr2[ADDR_LEN], Length[2], Attributes[WSC_IE_SUM_MAX];
+    } message;
     u32 len;
     bool too_long;
 
     void append(std::span<const u8> part)
     {
-        too_long = too_long || len + part.size() > sizeof bytes;
+        too_long = too_long || len + part.size() > sizeof message.Attributes;
         if (too_long)
             return;
-        os_move_mem(bytes + len, part.data(), u32(part.size()));
+        os_move_mem(message.Attributes + len, part.data(), u32(part.size()));
         len += u32(part.size());
     }
 };
@@ -204,12 +207,9 @@ struct WscAttributes {
 // Forwards the WPS attributes of a probe request to the WPS daemon, if the BSS is a WPS proxy (WSC_PROXY). The BSS is
 // the one that the request was sent to. For a broadcast request, it is the first BSS.
 void forward_probe_request_to_wps_daemon(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request,
-                                         const WscAttributes &wsc)
+                                         WscAttributes &wsc)
 {
-    struct {
-        char Ssid[SSID_LEN_MAX];
-        u8 Addr2[ADDR_LEN], Length[2], Attributes[WSC_IE_SUM_MAX];
-    } message;
+    auto &message = wsc.message;
     constexpr u32 head = sizeof message - sizeof message.Attributes;
 
     u32 apidx = 0;
@@ -221,12 +221,11 @@ void forward_probe_request_to_wps_daemon(VSMP_ADAPTER *pAd, const u8 *addr1, con
     }
     if (!(pAd->ApCfg.MBSSID[apidx].WscControl.WscConfMode & WSC_PROXY))
         return;
-    os_zero_mem(&message, sizeof message);
+    os_zero_mem(message.Ssid, sizeof message.Ssid);
     os_move_mem(message.Ssid, request.Ssid, request.SsidLen);
     os_move_mem(message.Addr2, request.Addr2, ADDR_LEN);
     message.Length[0] = u8(wsc.len >> 8);
     message.Length[1] = u8(wsc.len);
-    os_move_mem(message.Attributes, wsc.bytes, wsc.len);
     WscSendUPnPMessage(pAd, u8(apidx), {.type = WSC_OPCODE_UPNP_MGMT, .flags = 1, .peer = message.Addr2},
                        {reinterpret_cast<const u8 *>(&message), head + wsc.len});
 }

@@ -247,7 +247,11 @@ void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 
 // --- creation and removal ------------------------------------------------------------------------------------
 
-static bool cut_through_token_list_init(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue)
+// Each open allocates the lists again. After weeks, a board has no contiguous memory left for blocks of their size, so
+// they are in virtual memory.
+static CT_TOKEN_LIST *alloc_token_list() { return static_cast<CT_TOKEN_LIST *>(VsmpOsVmalloc(sizeof(CT_TOKEN_LIST))); }
+
+static bool cut_through_token_list_init(CT_TOKEN_QUEUE &queue)
 {
     if (queue.inited) {
         LOG(LOG_TOKEN, LOG_ERROR, "%s(): TokenList already inited!shall not happened!", __func__);
@@ -258,11 +262,12 @@ static bool cut_through_token_list_init(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue
         return false;
     }
 
-    CT_TOKEN_LIST *list = queue.list = os_alloc_zeroed<CT_TOKEN_LIST>(pAd);
+    CT_TOKEN_LIST *list = queue.list = alloc_token_list();
     if (!list) {
         LOG(LOG_TOKEN, LOG_ERROR, "%s(): AllocMem failed!", __func__);
         return false;
     }
+    os_zero_mem(list, sizeof *list);
     for (u32 i = 0; i <= CT_TOKEN_NUM; i++)
         list->FreeIdPool[i] = u16(i);
     list->id_tail = CT_TOKEN_NUM;
@@ -283,7 +288,7 @@ static void cut_through_token_list_destroy(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &qu
     }
     for (CT_TOKEN &token : queue.list->PktToken)
         free_token_packet(pAd, token);
-    os_free_mem(queue.list);
+    VsmpOsVfree(queue.list);
     queue.list = nullptr;
 }
 
@@ -328,7 +333,7 @@ int cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
     init_ct_control_block(*ctrl);
 
     init_fast_path_queues(pAd);
-    if (!cut_through_token_list_init(pAd, ctrl->TxTokenQue) || !cut_through_token_list_init(pAd, ctrl->RxTokenQue)) {
+    if (!cut_through_token_list_init(ctrl->TxTokenQue) || !cut_through_token_list_init(ctrl->RxTokenQue)) {
         cut_through_deinit(&ctrl);
         return FALSE;
     }
@@ -391,15 +396,15 @@ static void print_token_list(const CT_TOKEN_LIST &list)
     }
 }
 
-static void dump_token_queue(VSMP_ADAPTER *pAd, const CT_TOKEN_QUEUE &queue, const char *not_yet)
+static void dump_token_queue(const CT_TOKEN_QUEUE &queue, const char *not_yet)
 {
     if (!token_list_of(queue)) {
         LOG(LOG_CFG, LOG_OFF, not_yet);
         return;
     }
     // Prints a copy of the list. Printing takes long, and frames must be sent and received meanwhile.
-    CT_TOKEN_LIST *copy = nullptr;
-    if (os_alloc_mem(pAd, &copy, sizeof *copy)) {
+    CT_TOKEN_LIST *copy = alloc_token_list();
+    if (!copy) {
         LOG(LOG_CFG, LOG_ERROR, "%s():alloc memory failed", "dump_ct_token_list");
         return;
     }
@@ -408,7 +413,7 @@ static void dump_token_queue(VSMP_ADAPTER *pAd, const CT_TOKEN_QUEUE &queue, con
         os_move_mem(copy, queue.list, sizeof *copy);
     }
     print_token_list(*copy);
-    os_free_mem(copy);
+    VsmpOsVfree(copy);
 }
 
 void dump_ct_token_list(CT_CTRL_BLOCK *pCtCtrl, u32 type)
@@ -416,9 +421,9 @@ void dump_ct_token_list(CT_CTRL_BLOCK *pCtCtrl, u32 type)
     if (!(type & 0x3))
         LOG(LOG_CFG, LOG_ERROR, "%s(): Unkown type(%d)", __func__, type);
     if (type & 0x1)
-        dump_token_queue(pCtCtrl->pAd, pCtCtrl->TxTokenQue, "CutThrough TX Token Queue not init yet!");
+        dump_token_queue(pCtCtrl->TxTokenQue, "CutThrough TX Token Queue not init yet!");
     if (type & 0x2)
-        dump_token_queue(pCtCtrl->pAd, pCtCtrl->RxTokenQue, "CutThrough RX Token Queue not init yet!");
+        dump_token_queue(pCtCtrl->RxTokenQue, "CutThrough RX Token Queue not init yet!");
 }
 
 int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -190,24 +190,20 @@ void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG
         LOG(LOG_SEC, LOG_ERROR, "BigInteger_Div: second operand is zero.\n");
         return;
     }
-    const s32 sign = dividend.Signed * divisor.Signed;
-    BIG_INTEGER whole, rest, by = divisor;
-    set_big_integer(&whole, 0);
-    set_big_integer(&rest, 0);
-    by.Signed = 1;
+    set_big_integer(quotient, 0);
+    set_big_integer(remainder, 0);
     for (u32 bit = 32 * dividend.ArrayLength; bit-- > 0;) {
-        BigInteger_Add(rest, rest, &rest);
-        rest.IntegerArray[0] |= dividend.IntegerArray[bit / 32] >> bit % 32 & 1;
-        if (BigInteger_UnsignedCompare(rest, by) < 0)
+        BigInteger_Add(*remainder, *remainder, remainder);
+        remainder->IntegerArray[0] |= dividend.IntegerArray[bit / 32] >> bit % 32 & 1;
+        if (BigInteger_UnsignedCompare(*remainder, divisor) < 0)
             continue;
-        BigInteger_Sub(rest, by, &rest);
-        whole.IntegerArray[bit / 32] |= 1u << bit % 32;
+        subtract_magnitudes(*remainder, divisor, remainder);
+        BigInteger_ClearHighBits(remainder);
+        quotient->IntegerArray[bit / 32] |= 1u << bit % 32;
     }
-    whole.Signed = rest.Signed = sign;
-    BigInteger_ClearHighBits(&whole);
-    BigInteger_ClearHighBits(&rest);
-    *quotient = whole;
-    *remainder = rest;
+    quotient->Signed = remainder->Signed = dividend.Signed * divisor.Signed;
+    BigInteger_ClearHighBits(quotient);
+    BigInteger_ClearHighBits(remainder);
 }
 
 // --- modular exponentiation ------------------------------------------------------------------------------------------
@@ -255,6 +251,7 @@ void BigInteger_Montgomery_Reduction(const BIG_INTEGER &number, const BIG_INTEGE
 
 namespace {
 
+// The numbers of a calculation are on the heap, because a kernel stack has only 8 KB.
 struct POWERS {
     // of_base[n] is base^n for n = 1 to 15, and of_base[0] is not used. The numbers in of_base and power are in
     // Montgomery form.
@@ -280,20 +277,35 @@ void apply_exponent_digit(POWERS *p, u32 digit)
         montgomery_multiply(p, p->power, p->of_base[digit], &p->power);
 }
 
-void compute_modular_power(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER &exponent, BIG_INTEGER *result)
+// Computes base^exponent modulo p->modulus. False: the modulus is not WPS_DH_P_VALUE.
+bool compute_modular_power(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER &exponent, BIG_INTEGER *result)
 {
-    BIG_INTEGER square_of_r;
-    BigInteger_Bin2BI(kSquareOfR, &square_of_r);
-    montgomery_multiply(p, base, square_of_r, &p->of_base[1]);
+    BigInteger_Bin2BI(WPS_DH_P_VALUE, &p->product);
+    if (BigInteger_UnsignedCompare(*p->modulus, p->product) != 0)
+        return false;
+    if (magnitude_equals(base, 0) || magnitude_equals(base, 1)) {
+        *result = base;
+        return true;
+    }
+    if (magnitude_equals(exponent, 1) || magnitude_equals(exponent, 2)) {
+        p->product = base;
+        if (magnitude_equals(exponent, 2))
+            BigInteger_Square(base, &p->product);
+        BigInteger_Div(p->product, *p->modulus, &p->power, result);
+        return true;
+    }
+    BigInteger_Bin2BI(kSquareOfR, &p->power);
+    montgomery_multiply(p, base, p->power, &p->of_base[1]);
     for (u32 i = 2; i < 16; i++)
         montgomery_multiply(p, p->of_base[i - 1], p->of_base[1], &p->of_base[i]);
-    BigInteger_Montgomery_Reduction(square_of_r, *p->modulus, &p->power); // power = 1, in Montgomery form
+    BigInteger_Montgomery_Reduction(p->power, *p->modulus, &p->power); // power = 1, in Montgomery form
     for (u32 nth = exponent.IntegerLength; nth > 0; nth--) {
         const u8 byte = BigInteger_GetByteValue(exponent, nth);
         apply_exponent_digit(p, byte >> 4);
         apply_exponent_digit(p, byte & 0xF);
     }
     BigInteger_Montgomery_Reduction(p->power, *p->modulus, result);
+    return true;
 }
 
 } // namespace
@@ -301,27 +313,14 @@ void compute_modular_power(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER
 int BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEGER &exponent,
                                  const BIG_INTEGER &modulus, BIG_INTEGER *result)
 {
-    BIG_INTEGER group, quotient, square;
-    BigInteger_Bin2BI(WPS_DH_P_VALUE, &group);
-    if (BigInteger_UnsignedCompare(modulus, group) != 0)
-        return FALSE;
-    if (magnitude_equals(base, 0) || magnitude_equals(base, 1)) {
-        *result = base;
-        return TRUE;
-    }
-    if (magnitude_equals(exponent, 1) || magnitude_equals(exponent, 2)) {
-        BigInteger_Square(base, &square);
-        BigInteger_Div(magnitude_equals(exponent, 1) ? base : square, modulus, &quotient, result);
-        return TRUE;
-    }
     POWERS *powers = os_alloc_zeroed<POWERS>(pAd);
     if (!powers) {
         LOG(LOG_SEC, LOG_ERROR, "%s():Alloc memory failed\n", __func__);
         return FALSE;
     }
     powers->modulus = &modulus;
-    compute_modular_power(powers, base, exponent, result);
+    const bool done = compute_modular_power(powers, base, exponent, result);
     os_zero_mem(powers, sizeof *powers);
     os_free_mem(powers);
-    return TRUE;
+    return done;
 }

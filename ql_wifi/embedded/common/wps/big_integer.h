@@ -33,6 +33,7 @@ void BigInteger_Sub(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *diffe
 // Multiplies two numbers with together up to 2 * MODULUS_WORDS words. With longer numbers, the product is 0.
 void BigInteger_Mul(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *product);
 void BigInteger_Square(const BIG_INTEGER &, BIG_INTEGER *square);
+// Unlike the other functions, this one may not write its results over an operand.
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder);
 

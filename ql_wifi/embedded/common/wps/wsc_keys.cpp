@@ -38,16 +38,26 @@ bool has_valid_dh_input(const DH_LOG_LINES &log, std::span<const u8> base, std::
     return p.back() & 1;
 }
 
-int compute_dh_power(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEGER &p,
+// These numbers are on the heap, because a kernel stack has only 8 KB.
+struct DH_NUMBERS {
+    BIG_INTEGER base, modulus, exponent, result;
+};
+
+int compute_dh_power(VSMP_ADAPTER *pAd, std::span<const u8> base, std::span<const u8> p,
                      std::span<const u8> private_value, u8 *out, u32 *len)
 {
-    BIG_INTEGER exponent, result;
-    const bool done =
-        BigInteger_Bin2BI(private_value, &exponent) && BigInteger_Montgomery_ExpMod(pAd, base, exponent, p, &result);
+    DH_NUMBERS *n = os_alloc_zeroed<DH_NUMBERS>(pAd);
+    if (!n) {
+        LOG(LOG_SEC, LOG_ERROR, "%s():Alloc memory failed\n", __func__);
+        return FALSE;
+    }
+    const bool done = BigInteger_Bin2BI(base, &n->base) && BigInteger_Bin2BI(p, &n->modulus) &&
+                      BigInteger_Bin2BI(private_value, &n->exponent) &&
+                      BigInteger_Montgomery_ExpMod(pAd, n->base, n->exponent, n->modulus, &n->result);
     if (done)
-        BigInteger_BI2Bin(result, out, len);
-    os_zero_mem(&exponent, sizeof exponent);
-    os_zero_mem(&result, sizeof result);
+        BigInteger_BI2Bin(n->result, out, len);
+    os_zero_mem(n, sizeof *n);
+    os_free_mem(n);
     return done;
 }
 
@@ -70,20 +80,20 @@ int DH_PublicKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> g, std::span<co
         "DH_PublicKey_Generate: private key length is (%d)\n",
         "DH_PublicKey_Generate: public key length(%d) must be large or equal than P length(%d)\n",
         "DH_PublicKey_Generate: P value must be odd\n"};
-    BIG_INTEGER base, modulus;
-    return has_valid_dh_input(log, g, p, private_value, *len) && BigInteger_Bin2BI(g, &base) &&
-           BigInteger_Bin2BI(p, &modulus) && compute_dh_power(pAd, base, modulus, private_value, out, len);
+    return has_valid_dh_input(log, g, p, private_value, *len) && compute_dh_power(pAd, g, p, private_value, out, len);
 }
 
 // False: the peer's public key is 0 or 1, or at least the modulus - 1. With such a key, an attacker would know the
 // shared secret, because all powers of 0, 1 and the modulus - 1 are known.
-static bool is_valid_dh_public_key(const BIG_INTEGER &peer, const BIG_INTEGER &modulus)
+static bool is_valid_dh_public_key(std::span<const u8> peer, std::span<const u8> p)
 {
-    constexpr u8 two[] = {2};
-    BIG_INTEGER least, beyond;
-    BigInteger_Bin2BI(two, &least);
-    BigInteger_Add(peer, least, &beyond);
-    return BigInteger_UnsignedCompare(peer, least) >= 0 && BigInteger_UnsignedCompare(beyond, modulus) <= 0;
+    while (peer.size() > 1 && peer[0] == 0)
+        peer = peer.subspan(1);
+    if (peer.size() != p.size())
+        return peer.size() < p.size() && (peer.size() > 1 || peer[0] > 1);
+    // The modulus is odd, so the modulus - 1 differs from it only in the last byte.
+    const int order = os_cmp_mem(peer.data(), p.data(), u32(p.size() - 1));
+    return order < 0 || (order == 0 && peer.back() < p.back() - 1);
 }
 
 int DH_SecretKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> peer, std::span<const u8> p,
@@ -94,10 +104,8 @@ int DH_SecretKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> peer, std::span
         "DH_SecretKey_Generate: private key length is (%d)\n",
         "DH_SecretKey_Generate: secret key length(%d) must be large or equal than P length(%d)\n",
         "DH_SecretKey_Generate: P value must be odd\n"};
-    BIG_INTEGER base, modulus;
-    return has_valid_dh_input(log, peer, p, private_value, *len) && BigInteger_Bin2BI(peer, &base) &&
-           BigInteger_Bin2BI(p, &modulus) && is_valid_dh_public_key(base, modulus) &&
-           compute_dh_power(pAd, base, modulus, private_value, out, len);
+    return has_valid_dh_input(log, peer, p, private_value, *len) && is_valid_dh_public_key(peer, p) &&
+           compute_dh_power(pAd, peer, p, private_value, out, len);
 }
 
 int make_dh_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WSC_PUBLIC_KEY_LEN])

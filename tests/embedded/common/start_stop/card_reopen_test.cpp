@@ -61,6 +61,8 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
     ignore_changes_of(card.pAd->ApCfg.ApCliTab[0].ProbeTimer);
     ignore_changes_of(card.pAd->pWscElem);
     ignore_changes_of(card.pAd->Bss2040CoexistTimer);
+    ignore_changes_of(card.pAd->pMeasureReqTab);
+    ignore_changes_of(card.pAd->pTpcReqTab);
     // only the first ChannelListNum entries of this list are valid
     ignore_changes_of(card.pAd->DfsParameter.DfsChannelList);
     for (const u64 ms : {500, 700, 1300, 500}) {

@@ -58,7 +58,8 @@ TEST(WscKeys, DiffieHellmanPowersMatchLibcrypto)
         bytes[0] = 0x80, bytes[100] = 1;
         return bytes;
     }();
-    for (const Bytes &base : {parseHex("02"), parseHex("01 00 00 00 00"), primeMinus(2), primeMinus(77)})
+    const Bytes padded = parseHex("00 00 02"), below_prime(192, 0xFE);
+    for (const Bytes &base : {padded, parseHex("01 00 00 00 00"), primeMinus(2), primeMinus(77), below_prime})
         for (const Bytes &exponent : {parseHex("01"), parseHex("02"), parseHex("06 00"), thin, ones}) {
             u8 out[WSC_PUBLIC_KEY_LEN];
             u32 len = sizeof out;
@@ -81,6 +82,7 @@ TEST(WscKeys, InvalidDiffieHellmanInputIsRefused)
     } cases[] = {
         {"0", Bytes(192), dh_group_prime(), private_value, 192},
         {"1", one, dh_group_prime(), private_value, 192},
+        {"1 with leading zeros", parseHex("00 00 01"), dh_group_prime(), private_value, 192},
         {"-1", primeMinus(1), dh_group_prime(), private_value, 192},
         {"0 in disguise", dh_group_prime(), dh_group_prime(), private_value, 192},
         {"the greatest", Bytes(192, 0xFF), dh_group_prime(), private_value, 192},
