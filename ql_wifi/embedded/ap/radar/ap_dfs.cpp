@@ -408,10 +408,13 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
     ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     if (!(pAd->TunedBands >> detector_of_5g(pAd) & 1)) { // the firmware has refused the new channel
         dfs.RestartWanted = TRUE;                        // the band restarts again in the next second
-        // Until then, the band stays silent, and its stations' records keep their keys. In RD_NORMAL_MODE, the records
-        // would end after 5 s, and data that the firmware holds back after radar would be sent unencrypted.
-        if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
+        // Until then, the band stays silent. In RD_NORMAL_MODE, the chip's records of the disconnected stations would
+        // be deleted after 5 s, with their keys. Data that the firmware has held back since the radar report would then
+        // be sent unencrypted.
+        if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) {
             pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
+            DfsCacNormalStart(pAd); // also stops the beacons
+        }
     }
 }
 

@@ -224,8 +224,8 @@ TEST(Radar, PendingGroupFramesStayEncryptedAfterChannelSwitch)
     }
 }
 
-// Data for a station reaches the chip after radar. The firmware refuses the new channel for the first BSS, or in the
-// first restart of the band for both BSSs.
+// Data for a station reaches the chip after a radar report. The firmware refuses the channel switch of the first BSS
+// (two attempts), or of both BSSs (four attempts).
 TEST(Radar, PendingDataStaysEncryptedAfterRefusedChannelSwitches)
 {
     for (const u32 refused : {2, 4}) {
@@ -254,6 +254,25 @@ TEST(Radar, PendingDataStaysEncryptedAfterRefusedChannelSwitches)
         testbed.air.tap = nullptr;
         EXPECT_EQ(Texts{"encrypted"}, sent) << refused;
         EXPECT_TRUE(testbed.kernel.logged("the firmware did not switch to channel"));
+        testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the new channel
+    }
+}
+
+// The firmware refuses to leave the channel on which radar was detected.
+TEST(Radar, NoBeaconsOnClosedChannelWhileFirmwareRefusesSwitch)
+{
+    for (const char *radios : {"WirelessMode=14\nChannel=52\n", "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\n"}) {
+        RadarTestbed testbed(std::string(radios) + "BssidNum=2\nSSID=home;guests\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
+                                                   "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=2\n");
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+        testbed.waitSeconds(70);
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1000, .status = 1});
+        testbed.radar(52);
+        testbed.waitSeconds(30);
+        EXPECT_EQ("", testbed.wrong) << radios;
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {});
+        testbed.waitSeconds(75);
+        EXPECT_TRUE(testbed.station("phone").join("guests")) << radios;
         testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the new channel
     }
 }
