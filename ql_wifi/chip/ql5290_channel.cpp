@@ -81,7 +81,7 @@ void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     // AsicDisableBcnSntReq() and AsicEnableBcnSntReq() never fail: they only queue a request for each beacon.
     if (bss && cfg.bScan)
         ignore_failure(AsicDisableBcnSntReq(pAd, bss));
-    // Waits until all queued requests have run. They also stop the beacons of a BSS that has just closed. If this
+    // Waits until all queued requests have run, also those that stop the beacons of a BSS that has just closed. If this
     // fails, the scan begins nevertheless.
     if (cfg.bScan && !last.bScan)
         ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));

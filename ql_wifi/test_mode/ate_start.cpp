@@ -187,8 +187,8 @@ void free_band_buffers(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
 }
 
 // Acquires the band's radio for the interface that sends the test frames. Without this, an interface that is down would
-// have neither a band nor queues, and its frames would be sent on the first band. Two interfaces get no radio: one
-// without a PHY mode (a client link on a band without BSSs), and one whose PHY mode the card does not support.
+// have neither a band nor queues, and its frames would be sent on the first band. An interface gets no radio if it has
+// no PHY mode (a client link on a band without BSSs), or if the card does not support the band of its PHY mode.
 int acquire_radio_for_test_interface(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);

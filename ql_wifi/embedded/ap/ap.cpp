@@ -320,8 +320,8 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-// Withdraws the restart that a BSS has requested because the firmware refused its channel, if the firmware has accepted
-// the channel for the next BSS. If radar was detected during the start, the band has to restart again.
+// Clears RestartWanted if the firmware refused the channel for one BSS of the band, but accepted it for a later one. If
+// radar was detected during the start, the band has to restart again, and RestartWanted stays set.
 static void withdraw_restart_if_5g_is_tuned(VSMP_ADAPTER *pAd)
 {
     const bool is_tuned = pAd->TunedBands >> detector_of_5g(pAd) & 1;

@@ -310,8 +310,9 @@ void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
 void handle_new_sequence_number(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const u16 seq = frame.seq;
-    // Any device can forge a BlockAckReq. A new frame from before the start of a request shows that the request was
-    // false. The window then returns to the newest received frame, so that all frames after it are still accepted.
+    // Any device can forge a BlockAckReq. A new frame with a lower sequence number than the start of the request shows
+    // that the request was forged. The window then returns to the newest received frame, so that all frames after it
+    // are still accepted.
     if (precedes_in_sequence(ba->NewestSN, seq) && !precedes_in_sequence(ba->LastIndSeq, seq))
         ba->LastIndSeq = ba->NewestSN;
     if (seq == ba->LastIndSeq)

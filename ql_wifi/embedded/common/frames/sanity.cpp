@@ -185,8 +185,8 @@ namespace {
 
 constexpr u32 WSC_IE_SUM_MAX = 512;
 
-// A message for the WPS daemon with the WPS attributes of a probe request, which may come from several elements.
-struct WscAttributes {
+// Message to the WPS daemon: the WPS attributes of a probe request, collected from all its WPS elements.
+struct WscProbeReqMessage {
     struct {
         char Ssid[SSID_LEN_MAX];
         u8 Addr2[ADDR_LEN], Length[2], Attributes[WSC_IE_SUM_MAX];
@@ -207,7 +207,7 @@ struct WscAttributes {
 // Forwards the WPS attributes of a probe request to the WPS daemon, if the BSS is a WPS proxy (WSC_PROXY). The BSS is
 // the one that the request was sent to. For a broadcast request, it is the first BSS.
 void forward_probe_request_to_wps_daemon(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request,
-                                         WscAttributes &wsc)
+                                         WscProbeReqMessage &wsc)
 {
     auto &message = wsc.message;
     constexpr u32 head = sizeof message - sizeof message.Attributes;
@@ -246,7 +246,7 @@ int PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_R
     request->SsidLen = u8(element.body.size());
     os_move_mem(request->Ssid, element.body.data(), request->SsidLen);
 
-    WscAttributes wsc;
+    WscProbeReqMessage wsc;
     wsc.len = 0;
     wsc.too_long = false;
     for (element = next_element(&rest); element.valid() && !wsc.too_long; element = next_element(&rest)) {

@@ -247,8 +247,8 @@ void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 
 // --- creation and removal ------------------------------------------------------------------------------------
 
-// Each open allocates the lists again. After weeks, a board has no contiguous memory left for blocks of their size, so
-// they are in virtual memory.
+// Allocates a token list in virtual memory: each open allocates the lists again, and after some weeks a board has no
+// contiguous block of this size left.
 static CT_TOKEN_LIST *alloc_token_list() { return static_cast<CT_TOKEN_LIST *>(VsmpOsVmalloc(sizeof(CT_TOKEN_LIST))); }
 
 static bool cut_through_token_list_init(CT_TOKEN_QUEUE &queue)

@@ -1,5 +1,6 @@
 // Integers for the Diffie-Hellman key exchange of WPS: numbers of up to 1536 bits, and the products of two such
-// numbers. A function may write its result over one of its operands, but not over the modulus.
+// numbers. Except for BigInteger_Div(), a function may write its result over one of its
+// operands, but not over the modulus.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -33,7 +34,7 @@ void BigInteger_Sub(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *diffe
 // Multiplies two numbers with together up to 2 * MODULUS_WORDS words. With longer numbers, the product is 0.
 void BigInteger_Mul(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *product);
 void BigInteger_Square(const BIG_INTEGER &, BIG_INTEGER *square);
-// Unlike the other functions, this one may not write its results over an operand.
+// The quotient and the remainder must not be the dividend or the divisor.
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder);
 

@@ -51,8 +51,8 @@ void restore_channel_if_wps_ended(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     WSC_CTRL &wsc = link.WscControl;
     const bool lasts = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // also true between two attempts to join
     const bool has_radio = HcIsRadioAcq(&link.wdev) || first_open_bss(pAd, HcGetBandByWdev(&link.wdev));
-    // While interfaces start or stop, the switch waits for the next call: it would get lost if all interfaces of the
-    // band closed before it runs.
+    // While interfaces start or stop, a queued switch would be lost if all interfaces of the band closed before it
+    // runs. So the next call queues it.
     if (!wsc.HomeChannel || lasts || link.Holds || !has_radio || pAd->ApCfg.IsRestarting)
         return;
     const bool is_away = link.wdev.channel == wsc.WpsChannel && link.wdev.channel != wsc.HomeChannel;

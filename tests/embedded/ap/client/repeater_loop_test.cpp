@@ -76,8 +76,8 @@ TEST(RepeaterLoop, TwoRepeatersWithTwoBandsDoNotJoinEachOther)
 }
 
 // The card repeats a home network and a guest network, and has a network of its own whose SSID is as long as that of
-// the home network. A device in one of the last two has chosen an address that resembles the router's. The link once
-// took this device for the router's own card, and stayed disconnected from the router.
+// the home network. A device in the guest network or in this network has chosen an address that resembles the router's.
+// The link once took this device for the router's own card, and stayed disconnected from the router.
 TEST(RepeaterLoop, GuestWithSimilarAddressKeepsNoLinkFromTheRouter)
 {
     const air::Address address{2, 0xEE, 0, 0, 0, 9}, similar{6, 0xEE, 0, 0, 0, 9};

@@ -672,7 +672,7 @@ TEST(LinkBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
 }
 
 // While an interface opens and the firmware does not answer, the driver sends no commands. The firmware then keeps the
-// BSS of a link that has just closed, and refuses another BSS with the same own MAC address.
+// BSS of a link that has just closed, and refuses another BSS with the same own-MAC index.
 TEST(ClientLink, JoinsAfterFirmwareMissedCloseOfOtherLink)
 {
     Testbed testbed(kTwoRadios);

@@ -251,7 +251,7 @@ TEST(Radar, BandLeavesBothSegmentsAfterDetectionInEach)
 
 // The band starts on its new channel, and there is radar in the second segment. The primary channel stays the same, but
 // the band has to restart again.
-TEST(Radar, BandLeavesSecondSegmentAfterDetectionDuringItsStart)
+TEST(Radar, BandLeavesSecondSegmentAfterRadarDuringBandStart)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=52\n");
     testbed.waitSeconds(75);

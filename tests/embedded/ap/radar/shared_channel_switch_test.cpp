@@ -50,8 +50,8 @@ TEST_F(SharedChannelSwitch, StartingMainBssCompletesAnnouncedSwitch)
     EXPECT_EQ(Bytes{}, beaconElement(testbed, 1, CHANNEL_SWITCH));
 }
 
-// The firmware refuses the new channel for the first BSS, and accepts it for the second. A second later, the band once
-// restarted again.
+// The firmware refuses the new channel for the first BSS, and accepts it for the second. The band once restarted
+// a second time then, which disconnected all stations again.
 TEST_F(SharedChannelSwitch, ChannelRefusedForFirstBssDisconnectsStationsOnlyOnce)
 {
     Station &phone = testbed.station("phone");

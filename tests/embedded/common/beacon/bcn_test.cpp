@@ -151,7 +151,7 @@ TEST(Beacon, MissingBeaconsAreLoggedUntilTheyRecover)
     EXPECT_TRUE(card.kernel.logged("BcnCheck: bcn recover for band 0(vn0)"));
 }
 
-// The command "mibinfo" and the periodic check read the same counter, which clears it.
+// "mibinfo" and the periodic check read the same counter of the chip, and each read clears it.
 TEST(Beacon, MibinfoAndPeriodicCheckBothCountAllBeacons)
 {
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");

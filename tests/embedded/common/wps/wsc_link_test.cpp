@@ -392,64 +392,6 @@ TEST(WpsLink, BandReturnsToOwnChannelAfterFactoryTest)
     EXPECT_TRUE(testbed.waitUntilLinkUp(20'000));
 }
 
-// --- WPS on a card with two bands ------------------------------------------------------------------------------------
-static const std::string kTwoBands = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n"
-                                     "ApCliNum=2\nApCliEnable=1;1\nApCliSsid1=home\nApCliSsid2=home\n";
-
-struct PushButtonRouter {
-    PushButtonRouter(Testbed &testbed, u8 channel, const char *ssid)
-        : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "", {.ssid = ssid, .key = "open sesame"}),
-          root(testbed.air, {2, 0, 0, 0, 0, channel}, channel,
-               {.ssid = ssid, .passphrase = "open sesame", .more_elements = buildWpsBeaconElement(partner)})
-    {
-        root.answer = [this](auto eapol) { return partner.answer(eapol); };
-    }
-    WpsPeer partner;
-    air::RootAp root;
-};
-
-// WPS ends without a network when the link closes. The band's last interface then takes 2 s to close, because the
-// firmware misses a response. The driver returns the band to its own channel in one of these 2 s.
-TEST(WpsLink, BandClosedAfterFailedWpsReopensOnOwnChannel)
-{
-    for (const u64 ms : {0, 700, 1400}) {
-        Testbed testbed(kTwoBands);
-        PushButtonRouter router(testbed, 44, "five");
-        router.partner.quirks.silent_from = 4;
-        for (const char *device : {"vn0", "vn1", "apcli1"})
-            EXPECT_EQ(0, testbed.open(device));
-        for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
-            EXPECT_EQ(0, testbed.set("apcli1", command));
-        testbed.wait(20'000 + ms);
-        EXPECT_EQ(44, testbed.qchip.state.bands[1].control_channel);
-        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .mute = true});
-        EXPECT_EQ(0, testbed.close("apcli1"));
-        EXPECT_EQ(0, testbed.close("vn1"));
-        testbed.wait(3000);
-        EXPECT_EQ(0, testbed.open("vn1"));
-        testbed.wait(5000);
-        EXPECT_EQ(36, testbed.qchip.state.bands[1].control_channel) << ms;
-    }
-}
-
-// A repeater has one push button for both bands. The router has a BSS on each band, and both offer WPS.
-TEST(WpsLink, PushButtonCompletesWpsOnBothBands)
-{
-    for (const char *mode : {"ApCliWscScanMode=0", "ApCliWscScanMode=1"}) {
-        SCOPED_TRACE(mode);
-        Testbed testbed(kTwoBands);
-        const PushButtonRouter two(testbed, 11, "two"), five(testbed, 44, "five");
-        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
-            EXPECT_EQ(0, testbed.open(device));
-        for (const char *device : {"apcli0", "apcli1"})
-            for (const char *command : {mode, "WscMode=2", "WscConfMode=1", "WscGetConf=1"})
-                EXPECT_EQ(0, testbed.set(device, command));
-        testbed.wait(110'000);
-        EXPECT_TRUE(two.partner.finished);
-        EXPECT_TRUE(five.partner.finished);
-    }
-}
-
 // Before the registrar has proved that it knows the PIN, any device may pretend to be the registrar. The link must not
 // exchange data with it.
 TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
@@ -533,6 +475,65 @@ TEST(WpsLink, NewSsidEndsCredentialRetries)
     EXPECT_EQ(0, testbed.set("apcli0", "ApCliSsid=home"));
     testbed.wait(25'000);
     EXPECT_STREQ("home", testbed.link.WantedSsid);
+}
+
+// --- WPS on a card with two bands ------------------------------------------------------------------------------------
+static const std::string kTwoBands = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n"
+                                     "ApCliNum=2\nApCliEnable=1;1\nApCliSsid1=home\nApCliSsid2=home\n";
+
+struct PushButtonRouter {
+    PushButtonRouter(Testbed &testbed, u8 channel, const char *ssid)
+        : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "", {.ssid = ssid, .key = "open sesame"}),
+          root(testbed.air, {2, 0, 0, 0, 0, channel}, channel,
+               {.ssid = ssid, .passphrase = "open sesame", .more_elements = buildWpsBeaconElement(partner)})
+    {
+        root.answer = [this](auto eapol) { return partner.answer(eapol); };
+    }
+    WpsPeer partner;
+    air::RootAp root;
+};
+
+// The WPS attempt has failed when the link closes. The firmware then does not answer a command, so the band's last BSS
+// takes 2 s to close. During these 2 s, the driver once queued the switch back to the band's own channel, and the
+// switch was lost.
+TEST(WpsLink, BandClosedAfterFailedWpsReopensOnOwnChannel)
+{
+    for (const u64 ms : {0, 700, 1400}) {
+        Testbed testbed(kTwoBands);
+        PushButtonRouter router(testbed, 44, "five");
+        router.partner.quirks.silent_from = 4;
+        for (const char *device : {"vn0", "vn1", "apcli1"})
+            EXPECT_EQ(0, testbed.open(device));
+        for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+            EXPECT_EQ(0, testbed.set("apcli1", command));
+        testbed.wait(20'000 + ms);
+        EXPECT_EQ(44, testbed.qchip.state.bands[1].control_channel);
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .mute = true});
+        EXPECT_EQ(0, testbed.close("apcli1"));
+        EXPECT_EQ(0, testbed.close("vn1"));
+        testbed.wait(3000);
+        EXPECT_EQ(0, testbed.open("vn1"));
+        testbed.wait(5000);
+        EXPECT_EQ(36, testbed.qchip.state.bands[1].control_channel) << ms;
+    }
+}
+
+// A repeater has one push button for both bands. The router has a BSS on each band, and both offer WPS.
+TEST(WpsLink, PushButtonCompletesWpsOnBothBands)
+{
+    for (const char *mode : {"ApCliWscScanMode=0", "ApCliWscScanMode=1"}) {
+        SCOPED_TRACE(mode);
+        Testbed testbed(kTwoBands);
+        const PushButtonRouter two(testbed, 11, "two"), five(testbed, 44, "five");
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            EXPECT_EQ(0, testbed.open(device));
+        for (const char *device : {"apcli0", "apcli1"})
+            for (const char *command : {mode, "WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+                EXPECT_EQ(0, testbed.set(device, command));
+        testbed.wait(110'000);
+        EXPECT_TRUE(two.partner.finished);
+        EXPECT_TRUE(five.partner.finished);
+    }
 }
 
 // --- after a restart -------------------------------------------------------------------------------------------------
