@@ -324,8 +324,7 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
 // radar was detected during the start, the band has to restart again, and RestartWanted stays set.
 static void withdraw_restart_if_5g_is_tuned(VSMP_ADAPTER *pAd)
 {
-    const bool is_tuned = pAd->TunedBands >> detector_of_5g(pAd) & 1;
-    if (is_tuned && !DfsIsClass2DeauthDisable(pAd))
+    if (is_5g_radio_tuned(pAd) && !DfsIsClass2DeauthDisable(pAd))
         pAd->DfsParameter.RestartWanted = FALSE;
 }
 

@@ -113,6 +113,8 @@ u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
 // --- the firmware's radar detectors ---------------------------------------------------------------------------------
 u8 detector_of_5g(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1 : 0; }
 
+bool is_5g_radio_tuned(const VSMP_ADAPTER *pAd) { return pAd->TunedBands >> detector_of_5g(pAd) & 1; }
+
 void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 band, u8 running)
 {
     if (band == detector_of_5g(pAd)) // a scan of the 2.4 GHz radio doesn't interrupt radar detection
@@ -406,8 +408,8 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
     // frames that have waited in the chip would be sent unencrypted. The wait fails only after 30 s, or if the card is
     // gone.
     ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
-    if (!(pAd->TunedBands >> detector_of_5g(pAd) & 1)) { // the firmware has refused the new channel
-        dfs.RestartWanted = TRUE;                        // the band restarts again in the next second
+    if (!is_5g_radio_tuned(pAd)) {
+        dfs.RestartWanted = TRUE; // the band restarts again in the next second
         // Until then, the band stays silent. In RD_NORMAL_MODE, the chip's records of the disconnected stations would
         // be deleted after 5 s, with their keys. Data that the firmware has held back since the radar report would then
         // be sent unencrypted.

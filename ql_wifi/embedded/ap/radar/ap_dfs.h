@@ -77,7 +77,8 @@ DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
 // command is sent later: the driver tries again each second.
 void DfsEnableTx(VSMP_ADAPTER *, u8 band);
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // calls DfsEnableTx() for the 5 GHz band
-u8 detector_of_5g(const VSMP_ADAPTER *); // returns the index of the radar detector for the 5 GHz band
+u8 detector_of_5g(const VSMP_ADAPTER *);      // returns the index of the radar detector for the 5 GHz band
+bool is_5g_radio_tuned(const VSMP_ADAPTER *); // false: the firmware has refused the channel
 // Returns the channel and width to which the 5 GHz radio is tuned. The settings of its BSSs may differ.
 const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *);
 u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &); // returns BW_*

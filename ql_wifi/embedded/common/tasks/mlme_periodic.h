@@ -1,5 +1,5 @@
-// Periodic work of the driver: every 100 ms, a timer runs the functions that are due (see kPeriodicWork). Also signal
-// strength, and the radio's power states.
+// Periodic work of the driver: every 100 ms, a timer runs the functions that are due (see kPeriodicWork). This
+// header also has functions for the signal strength and for the radio's power states.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

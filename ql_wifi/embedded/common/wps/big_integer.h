@@ -1,6 +1,6 @@
 // Integers for the Diffie-Hellman key exchange of WPS: numbers of up to 1536 bits, and the products of two such
-// numbers. Except for BigInteger_Div(), a function may write its result over one of its
-// operands, but not over the modulus.
+// numbers. Except for BigInteger_Div(), a function may write its result over one of its operands,
+// but not over the modulus.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
