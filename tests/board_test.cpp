@@ -242,12 +242,14 @@ TEST(TransmitPath, PacketTakesFastPathSlowPathOrIsFreed)
         count++;
         EXPECT_EQ(1, packet_control_block(pkt).wcid);
         VSMPFreeNdisPacket(pAd, pkt);
-        return 0;
     };
     static const auto take_it = take;
     const std::size_t in_rings = board.kernel.ledger().packets;
-    wdev.tx_pkt_ct_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8, u8) { return take_it(cut_through, pAd, pkt); };
-    wdev.tx_pkt_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt) { return take_it(queued, pAd, pkt); };
+    wdev.tx_pkt_ct_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8, u8) { take_it(cut_through, pAd, pkt); };
+    wdev.tx_pkt_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt) {
+        take_it(queued, pAd, pkt);
+        return STATUS_OK;
+    };
 
     const auto no_station = [](VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *) { return u8(TRUE); };
     const struct {

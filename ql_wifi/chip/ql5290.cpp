@@ -223,8 +223,4 @@ void ql5290_init(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_OFF, "<--%s()", __func__);
 }
 
-int Ql5290AsicArchOpsInit(VSMP_ADAPTER *pAd)
-{
-    pAd->archOps = kArchOps;
-    return 1;
-}
+void Ql5290AsicArchOpsInit(VSMP_ADAPTER *pAd) { pAd->archOps = kArchOps; }

@@ -4,5 +4,5 @@
 
 #include "ql_wifi/records/adapter.h"
 
-void ql5290_init(VSMP_ADAPTER *);          // fills chipCap and all tables of operations
-int Ql5290AsicArchOpsInit(VSMP_ADAPTER *); // fills only archOps; always returns 1
+void ql5290_init(VSMP_ADAPTER *);           // fills chipCap and all tables of operations
+void Ql5290AsicArchOpsInit(VSMP_ADAPTER *); // fills only archOps

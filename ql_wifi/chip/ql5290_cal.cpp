@@ -273,7 +273,7 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
     ignore_failure(QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result));
 }
 
-int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
+bool ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
 {
     const u32 freq = freq_of_5g_channel(has_two_segments(cfg.Bw) ? segment_centre : cfg.CentralChannel);
     bool legal = true;
@@ -298,7 +298,7 @@ int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &cfg, u8 s
     return !legal;
 }
 
-int find_both_central_for_bw160(u8 control_channel, u8 centre, u8 *primary, u8 *secondary)
+bool find_both_central_for_bw160(u8 control_channel, u8 centre, u8 *primary, u8 *secondary)
 {
     constexpr u8 centres[] = {50, 82, 114, 163};
     for (const u8 known : centres) {
@@ -308,11 +308,11 @@ int find_both_central_for_bw160(u8 control_channel, u8 centre, u8 *primary, u8 *
         *secondary = control_channel < centre ? centre + 8 : centre - 8;
         LOG(LOG_HW, LOG_TRACE, "%s() : ControlChannel [%d], CentralChannel [%d]  => PrimCentral [%d] , SecCentral [%d]",
             __func__, control_channel, centre, *primary, *secondary);
-        return TRUE;
+        return true;
     }
     *primary = *secondary = NO_CENTRE;
     LOG(LOG_HW, LOG_TRACE, "%s() : ERROR!!!! unknown bw160 central %d !!!! shall do online K", __func__, centre);
-    return FALSE;
+    return false;
 }
 
 void ShowDCOCData(VSMP_ADAPTER *pAd, const DCOC_RESULT *result)

@@ -12,12 +12,12 @@ void ql5290_apply_cal_data(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
 // channels, segment_centre and is_secondary are 0.
 void ql5290_apply_dcoc(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre, u8 is_secondary);
 void ql5290_apply_dpd(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre, u8 is_secondary);
-// Returns 1 if a 5 GHz channel has an unusual centre frequency, for which no DPD result can be stored.
-int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre);
+// Returns true if a 5 GHz channel has an unusual centre frequency, for which no DPD result can be stored.
+bool ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre);
 
 // Finds the centre channels of the primary and the secondary 80 MHz segment of a 160 MHz channel. If "centre" is not
-// the centre of a 160 MHz channel, returns FALSE and sets both to 199.
-int find_both_central_for_bw160(u8 control_channel, u8 centre, u8 *primary, u8 *secondary);
+// the centre of a 160 MHz channel, returns false and sets both to 199.
+bool find_both_central_for_bw160(u8 control_channel, u8 centre, u8 *primary, u8 *secondary);
 
 // Return the frequencies in MHz for which DCOC and DPD results are stored, in the order of the results.
 std::span<const u16> dcoc_frequencies();

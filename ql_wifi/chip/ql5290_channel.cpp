@@ -43,7 +43,7 @@ void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 
 } // namespace
 
-int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
+Status send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
 {
     const u8 is_5g = is_5g_channel(cfg);
     u8 bounds[3] = {}; // power limits for 4, 3 and 2 transmit paths; 0 if the back-off file has no row for the channel
@@ -91,7 +91,7 @@ void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     up(pAd->SwitchLock);
 }
 
-int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
+Status ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     ql5290_apply_cal_data(pAd, cfg);
 
@@ -100,7 +100,7 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     if (cfg.Bw == BW_8080 && (apart == 16 || apart == -16))
         cfg.Bw = BW_160;
 
-    const int status = send_with_one_retry([&] { return QlCmdChannelSwitch(pAd, cfg); });
+    const Status status = send_with_one_retry([&] { return QlCmdChannelSwitch(pAd, cfg); });
     if (status != 0) {
         LOG(LOG_HW, LOG_OFF, "%s(): the firmware did not switch to channel %d (centre %d), status %d", __func__,
             cfg.ControlChannel, cfg.CentralChannel, status);
@@ -114,5 +114,5 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     // If this fails, the firmware keeps the previous power limits of beamformed frames.
     if (!ate_running(pAd))
         ignore_failure(send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx]));
-    return 0;
+    return STATUS_OK;
 }

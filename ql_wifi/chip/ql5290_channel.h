@@ -6,5 +6,5 @@
 
 void QlAsicSwitchChannel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
 // Sends the channel's power limits for beamformed frames to the firmware. on = 0 removes the limits.
-int send_bf_backoff(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 on);
-int ql5290_switch_channel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG); // returns 0 if the firmware confirmed the switch
+Status send_bf_backoff(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 on);
+Status ql5290_switch_channel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG); // returns 0 if the firmware confirmed the switch

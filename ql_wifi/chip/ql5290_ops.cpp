@@ -60,10 +60,10 @@ constexpr std::span<const u16> kNeverBlank{kCalFreeOffsets, 70};
 static_assert(std::size(kCalFreeOffsets) == 81);
 
 // Returns 0 on success, 1 if no eFuse block contains the offset, and EFUSE_NO_ANSWER if the firmware doesn't answer.
-int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
+Status read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
 {
     u16 word = 0;
-    const int status = vsmp_ee_efuse_read16(pAd, offset & ~1, &word);
+    const Status status = vsmp_ee_efuse_read16(pAd, offset & ~1, &word);
     if (status == 0)
         *value = u8(offset & 1 ? word >> 8 : word);
     return status;
@@ -97,13 +97,13 @@ void clear_cached_chip_state(VSMP_ADAPTER *pAd)
     os_zero_mem(pAd->StaRecHistory, sizeof(pAd->StaRecHistory));
 }
 
-int handle_lost_heartbeat(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+Status handle_lost_heartbeat(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const char *reason = reinterpret_cast<const char *>(cmd->data);
     show_fdb_n9_log(pAd, nullptr);
     show_fdb_cr4_log(pAd, nullptr);
     ser_sys_reset(reason);
-    return 0;
+    return STATUS_OK;
 }
 
 } // namespace
@@ -161,7 +161,7 @@ void ql5290_fw_prepare(VSMP_ADAPTER *pAd)
     clear_cached_chip_state(pAd);
 }
 
-int ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
+void ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
 {
     for (const u32 bits : {0x82000000u, 0x41000000u}) { // the 2x and 1x clocks of MAC D0, then those of MAC D1
         reg_update(pAd, 0x20200, bits, bits);
@@ -199,10 +199,9 @@ int ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
         reg_update(pAd, 0x20AFC, 8, 8);
     }
     ql5290_scs_write_thresholds(pAd);
-    return 0;
 }
 
-int QL5290BBPInit(VSMP_ADAPTER *pAd)
+Status QL5290BBPInit(VSMP_ADAPTER *pAd)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     LOG(LOG_HW, LOG_ERROR, "%s():BBP Initialization.....", __func__);
@@ -212,7 +211,7 @@ int QL5290BBPInit(VSMP_ADAPTER *pAd)
             band == 0 || cfg.dbdc_mode, cfg.dbdc_mode, band, pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.Bw,
             cfg.CentralChannel, cfg.Channel, 0, pAd->Antenna >> 4 & 0xF);
     LOG(LOG_HW, LOG_ERROR, "%s() todo ", __func__);
-    return 0;
+    return STATUS_OK;
 }
 
 void ql5290_rf_init(VSMP_ADAPTER *) {}
@@ -282,19 +281,19 @@ u8 ql5290_get_rf_ic_by_band(VSMP_ADAPTER *, u32 band)
     return band == 0 ? RF_CAP_2G : RF_CAP_5G;
 }
 
-int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *pAd)
+bool ql5290_check_is_cal_free_ic(VSMP_ADAPTER *pAd)
 {
     for (const u16 offset : kNeverBlank) {
         u8 value = 0;
         if (read_efuse_byte(pAd, offset, &value) != 0 || value == 0)
-            return 0;
+            return false;
     }
-    return 1;
+    return true;
 }
 
 // Copies the factory calibration from the eFuse to the EEPROM image, completely or not at all. Stops as soon as the
 // firmware doesn't answer, since waiting for each byte would take minutes.
-int ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
+bool ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s", __func__);
     u8 values[std::size(kCalFreeOffsets)];
@@ -302,18 +301,18 @@ int ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
         // this byte stays as it is if the eFuse has no block for its offset
         values[i] = pAd->e2p_buffer[kCalFreeOffsets[i]];
         if (read_efuse_byte(pAd, kCalFreeOffsets[i], &values[i]) == EFUSE_NO_ANSWER)
-            return 0;
+            return false;
     }
     for (u32 i = 0; i < std::size(values); i++)
         pAd->e2p_buffer[kCalFreeOffsets[i]] = values[i];
-    return 1;
+    return true;
 }
 
 int ql5290_check_cal_free_merge(VSMP_ADAPTER *pAd)
 {
     for (const u16 offset : kCalFreeOffsets) {
         u8 value = 0;
-        const int status = read_efuse_byte(pAd, offset, &value);
+        const Status status = read_efuse_byte(pAd, offset, &value);
         if (status == EFUSE_NO_ANSWER)
             return EFUSE_NO_ANSWER;
         if (status != 0 || value != pAd->e2p_buffer[offset])
@@ -322,12 +321,11 @@ int ql5290_check_cal_free_merge(VSMP_ADAPTER *pAd)
     return 1;
 }
 
-int ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)
+void ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)
 {
     CMD_EFUSE_BUFFER_MODE *buffer = static_cast<CMD_EFUSE_BUFFER_MODE *>(payload);
     buffer->length = sizeof(buffer->content);
     os_move_mem(buffer->content, pAd->e2p_buffer + BUFFER_MODE_START, sizeof(buffer->content));
-    return 0;
 }
 
 // Checks every 25 s whether the heartbeat counters of both processors still change. A processor whose counter is
@@ -349,7 +347,8 @@ void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
     const char(&reason)[32] = reasons[n9 + (n9 && cr4)];
     beat.Stopped = 1;
     LOG(LOG_HW, LOG_OFF, "[%s]:%s", VsmpOsGetNetDevName(pAd->net_dev), reason);
-    VSEnqueueInternalCmd(pAd, CMDTHREAD_HEART_BEAT_LOST, reason, sizeof(reason));
+    // the command only prints the firmware's log
+    ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_HEART_BEAT_LOST, reason, sizeof(reason)));
 }
 
 const CMD_HDLR_ROW ql5290_commands[] = {{CMDTHREAD_HEART_BEAT_LOST, handle_lost_heartbeat}, {CMDTHREAD_END}};

@@ -5,8 +5,8 @@
 
 struct VSMP_ADAPTER;
 
-int VsmpOsMemIORead(VSMP_ADAPTER *, u32 offset, u32 *value);
-int VsmpOsRfRead(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 *value);
-int VsmpOsRfTest();
+void VsmpOsMemIORead(VSMP_ADAPTER *, u32 offset, u32 *value);
+Status VsmpOsRfRead(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 *value);
+void VsmpOsRfTest();
 int VsmpOsTxRxHookRegister(void *hook);
 int VsmpOsTxRxHookUnRegister(void *hook);

@@ -204,13 +204,15 @@ static void ExtEventBssAcQPktNumHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event
 
 static void handle_spectrum_data(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
-    VSEnqueueInternalCmd(pAd, CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, event.payload.data(), u32(event.payload.size()));
+    // a capture that lacks samples times out
+    ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, event.payload.data(),
+                                        u32(event.payload.size())));
 }
 
 struct CAL_INFO {
     const char *title;
     u32 command;
-    int (*keep)(RLM_CAL_CACHE *, const void *, u32);
+    bool (*keep)(RLM_CAL_CACHE *, const void *, u32);
     const char *kept = "%s: Not store to flash !! ";
 };
 static constexpr CAL_INFO kTxLpf{"P_TXLPF_CAL_INFO", CMDTHREAD_PRECAL_TXLPF, RlmCalCacheTxLpfInfo};
@@ -229,7 +231,8 @@ static void handle_calibration_result(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     const bool to_flash = data[0] == 1;
     hex_dump(Info.title, data, len);
     if (to_flash) {
-        VSEnqueueInternalCmd(pAd, Info.command, data, len);
+        // without memory, the result is not stored, and the next start calibrates again
+        ignore_failure(VSEnqueueInternalCmd(pAd, Info.command, data, len));
     } else {
         Info.keep(pAd->rlmCalCache, data, len);
         LOG(LOG_FW, LOG_TRACE, Info.kept, "EventExtEventHandler");

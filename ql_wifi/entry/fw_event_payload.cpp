@@ -119,26 +119,26 @@ static void handle_pre_cal_result(VSMP_ADAPTER *pAd, const char *name, u32 item,
         store_pre_cal_results(pAd);
 }
 
-int ExtEventPreCalStoreProc(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> payload)
+void ExtEventPreCalStoreProc(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> payload)
 {
     LOG(LOG_ANY, LOG_TRACE, "\33[41m%s----------------->\33[m", __func__);
     handle_pre_cal_result(pAd, __func__, item, payload);
     LOG(LOG_ANY, LOG_TRACE, "\33[41m%s<-----------------\33[m", __func__);
-    return 1;
 }
 
 // --- handlers in the internal command thread --------------------------------------------------------------------
 
 template <u32 Item>
-static int handle_pre_cal_cmd(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static Status handle_pre_cal_cmd(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    return ExtEventPreCalStoreProc(pAd, Item, {cmd->data, cmd->data_len});
+    ExtEventPreCalStoreProc(pAd, Item, {cmd->data, cmd->data_len});
+    return STATUS_OK;
 }
 
-static int WifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static Status WifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     ExtEventWifiSpectrumRawDataDumpHandler(pAd, {cmd->data, cmd->data_len});
-    return 0;
+    return STATUS_OK;
 }
 
 const CMD_HDLR_ROW event_payload_commands[] = {

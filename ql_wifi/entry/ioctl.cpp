@@ -99,7 +99,7 @@ static int get_wireless_range(REQUEST &r)
     range->we_version_compiled = 22;
     range->we_version_source = 14;
     range->max_qual.qual = 100;
-    const int copied = copy_to_user(r.data.pointer, range, std::min<u32>(r.data.length, sizeof *range));
+    const bool copied = copy_to_user(r.data.pointer, range, std::min<u32>(r.data.length, sizeof *range));
     os_free_mem(range);
     return copied ? 0 : -T_EFAULT;
 }

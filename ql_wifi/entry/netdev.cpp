@@ -149,14 +149,17 @@ int ApCli_VirtualIF_Close(NetDevice *net_dev)
 }
 
 // --- start of the chip with the first open, and stop with the last close ---------------------------------------------
-static int request_irq_line(VSMP_ADAPTER *pAd)
+static Status request_irq_line(VSMP_ADAPTER *pAd)
 {
     const int refused = VsmpOSIRQRequest(pAd->net_dev);
     if (refused)
         pAd->OpenStepsDone &= ~OPEN_IRQ_LINE; // a line that was refused must not be released
-    return refused;
+    return refused ? STATUS_FAIL : STATUS_OK;
 }
-static int init_irq_masks(VSMP_ADAPTER *pAd) { return run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT); }
+static Status init_irq_masks(VSMP_ADAPTER *pAd)
+{
+    return run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT) == 0 ? STATUS_OK : STATUS_FAIL;
+}
 
 // These steps run before those of kBringUp (bringup.cpp). kShutDown undoes them.
 static constexpr OPEN_STEP kIrqSteps[] = {
@@ -180,12 +183,11 @@ int ql_wifi_open(NetDevice *main_dev)
     return 0;
 }
 
-int ql_wifi_close(NetDevice *main_dev)
+void ql_wifi_close(NetDevice *main_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(main_dev);
     if (pAd)
         VSMPDrvClose(pAd);
-    return 0;
 }
 
 static int handle_interface_up_down(NetDevice *net_dev, u8 up)
@@ -329,7 +331,7 @@ static void VS54xx_ApCli_Remove(VSMP_ADAPTER *pAd)
     VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_REMOVE, 0, nullptr, 0);
 }
 
-int VsmpPhyNetDevExit(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+void VsmpPhyNetDevExit(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
     VS54xx_ApCli_Remove(pAd);
     VS54xx_MBSS_Remove(pAd);
@@ -340,5 +342,4 @@ int VsmpPhyNetDevExit(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     // frees the configuration of all interfaces. This comes last, because a device that is still up needs its
     // configuration until VsmpOSNetDevDetach() has closed it
     wpf_exit(pAd);
-    return TRUE;
 }

@@ -175,13 +175,12 @@ int VsmpOSIRQRequest(NetDevice *net_dev)
     return rv;
 }
 
-int VsmpOSIRQRelease(NetDevice *net_dev, u32 inf_type, PciDev *pci_dev)
+void VsmpOSIRQRelease(NetDevice *net_dev, u32 inf_type, PciDev *pci_dev)
 {
     if (!has_pci_line(inf_type))
-        return 0;
+        return;
     kern::synchronize_irq(pci_dev->irq);
     kern::free_irq(pci_dev->irq, net_dev);
-    return 0;
 }
 
 // --- kernel module ---------------------------------------------------------------------------------------------

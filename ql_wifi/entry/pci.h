@@ -16,4 +16,4 @@ int vs_pci_probe(kern::PciDev *, const kern::PciDeviceId *);
 void vs_pci_remove(kern::PciDev *);
 
 int VsmpOSIRQRequest(NetDevice *); // returns 0 or the kernel's error code
-int VsmpOSIRQRelease(NetDevice *, u32 inf_type, kern::PciDev *);
+void VsmpOSIRQRelease(NetDevice *, u32 inf_type, kern::PciDev *);

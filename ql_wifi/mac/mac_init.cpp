@@ -9,14 +9,13 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 
-static int ql_mac_pse_init(VSMP_ADAPTER *pAd)
+static void ql_mac_pse_init(VSMP_ADAPTER *pAd)
 {
     reg_write(pAd, REG_REMAP_2, 0x82000000);
     LOG(LOG_HW, LOG_TRACE, "%s(%d): Don't Support this now!\n", __func__, 2787);
-    return 0;
 }
 
-static int ql_mac_init(VSMP_ADAPTER *pAd)
+static void ql_mac_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s()-->\n", __func__);
     ql_mac_pse_init(pAd);
@@ -26,17 +25,16 @@ static int ql_mac_init(VSMP_ADAPTER *pAd)
     QlAsicAutoFallbackInit(pAd);
     QlAsicSetMacMaxLen(pAd);
     LOG(LOG_HW, LOG_TRACE, "<--%s()\n", __func__);
-    return 1;
 }
 
-int ql_nic_asic_init(VSMP_ADAPTER *pAd)
+Status ql_nic_asic_init(VSMP_ADAPTER *pAd)
 {
     // Ethertypes of EAPOL, WAPI and TDLS. The chip doesn't translate these frames to 802.3.
     constexpr u16 untranslated[] = {0x888E, 0x88B4, 0x890D};
     constexpr u32 ba_trigger_timeout = 1000;
 
     if (!QlAsicWaitPDMAIdle(pAd, 100, 1000) && flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
-        return 1;
+        return STATUS_FAIL;
     LOG(LOG_HW, LOG_TRACE, "%s():device act as PCI%s driver\n", __func__, "");
     ql_mac_init(pAd);
     ql_hw_tb_init(pAd, TRUE);
@@ -44,10 +42,11 @@ int ql_nic_asic_init(VSMP_ADAPTER *pAd)
     ignore_failure(AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0)); // if this fails, received frames stay in 802.11 format
     for (u32 i = 0; i < std::size(untranslated); i++)
         if (!is_success_or_unsupported(AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i])))
-            return 1; // otherwise the chip might translate EAPOL frames, and no station could authenticate
-    QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout);
+            return STATUS_FAIL; // otherwise the chip might translate EAPOL frames, and no station could authenticate
+    // fails only if there is no memory for the command
+    ignore_failure(QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout));
     restart_mib_counters(pAd);
-    return 0;
+    return STATUS_OK;
 }
 
 void ql_chip_info_show(VSMP_ADAPTER *pAd)

@@ -179,11 +179,10 @@ u32 update_sent_beacon_total(VSMP_ADAPTER *pAd, u32 band)
     return pAd->BcnWatch[band].SentCount += u16(SENT_BEACONS.read(pAd, band));
 }
 
-int NICUpdateRawCounters(VSMP_ADAPTER *pAd)
+void NICUpdateRawCounters(VSMP_ADAPTER *pAd)
 {
     if (IsStopingPdma(&pAd->SerCurStat))
-        return 0;
+        return;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         collect_raw_mib_counters(pAd, band, false);
-    return 0;
 }

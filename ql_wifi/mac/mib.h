@@ -13,7 +13,7 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *); // runs every second, and adds u
 // Returns the number of beacons that the band has sent, as a running total. Reading the chip's counter clears it, and
 // it has several readers. So each reader stores the total that it read last, and subtracts it.
 u32 update_sent_beacon_total(VSMP_ADAPTER *, u32 band);
-int NICUpdateRawCounters(VSMP_ADAPTER *); // adds the chip's counters to the adapter's statistics; always returns 0
+void NICUpdateRawCounters(VSMP_ADAPTER *); // adds the chip's counters to the adapter's statistics
 
 struct MIB_RAW { // registers from which the statistics are calculated, as they were read
     u32 FcsErr, FifoFull, Mdrdy, AmpduMpdus, AmpduSuccess, AggRangeLow, AggRangeHigh;
@@ -23,8 +23,8 @@ struct MIB_RAW { // registers from which the statistics are calculated, as they 
 MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *, u32 band, bool all);
 inline void NicResetRawCounters(VSMP_ADAPTER *) {}
 
-int dump_dmac_mib_info(VSMP_ADAPTER *, const char *band); // band: "0", "1", or null for both
-int Show_MibBucket_Proc(VSMP_ADAPTER *, char *);          // prints the counters of the last second for each band
+void dump_dmac_mib_info(VSMP_ADAPTER *, const char *band); // band: "0", "1", or null for both
+bool Show_MibBucket_Proc(VSMP_ADAPTER *, char *);          // prints the counters of the last second for each band
 
 // Prints the state of the packet switch engine (PSE), through which every frame passes.
 void dump_dmac_pse_info(VSMP_ADAPTER *);

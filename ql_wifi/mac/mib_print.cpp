@@ -161,17 +161,16 @@ void print_band_counters(VSMP_ADAPTER *pAd, u32 band)
 
 } // namespace
 
-int dump_dmac_mib_info(VSMP_ADAPTER *pAd, const char *band)
+void dump_dmac_mib_info(VSMP_ADAPTER *pAd, const char *band)
 {
     const bool all = !band || !*band;
     const u32 wanted = all ? 0 : u32(os_str_tol(band, nullptr, 10));
     for (u32 i = 0; i < HDEV_BAND_NUM; i++)
         if (all || i == wanted)
             print_band_counters(pAd, i);
-    return TRUE;
 }
 
-int Show_MibBucket_Proc(VSMP_ADAPTER *pAd, char *)
+bool Show_MibBucket_Proc(VSMP_ADAPTER *pAd, char *)
 {
     static constexpr struct {
         const char *text;
@@ -191,5 +190,5 @@ int Show_MibBucket_Proc(VSMP_ADAPTER *pAd, char *)
         for (const auto &row : rows)
             LOG(LOG_CFG, LOG_ERROR, row.text, (bucket.*row.field)[band]);
     }
-    return TRUE;
+    return true;
 }

@@ -171,28 +171,28 @@ void print_station_queues(VSMP_ADAPTER *pAd, Queues &queues)
 }
 
 // --- memory ---------------------------------------------------------------------------------------------------------
-int show_TXD_proc(VSMP_ADAPTER *pAd, char *fid)
+bool show_TXD_proc(VSMP_ADAPTER *pAd, char *fid)
 {
-    return fid && *fid ? ShowTXDInfo(pAd, u32(os_str_tol(fid, nullptr, 16))) : FALSE;
+    return fid && *fid ? ShowTXDInfo(pAd, u32(os_str_tol(fid, nullptr, 16))) : false;
 }
 
-int show_mem_proc(VSMP_ADAPTER *pAd, char *text)
+bool show_mem_proc(VSMP_ADAPTER *pAd, char *text)
 {
     u8 data[MEM_DUMP_SIZE] = {};
     if (!text || !*text || !capable_net_admin()) // only for administrators, because the memory also contains keys
-        return FALSE;
+        return false;
     const u32 address = u32(os_str_tol(text, nullptr, 16));
     if (QlCmdMemDump(pAd, address, data) != 0)
-        return FALSE;
+        return false;
     for (u32 i = 0; i < sizeof data; i += 4)
         LOG(LOG_FW, LOG_OFF, "addr 0x%08x: 0x%02x%02x%02x%02x\n", address + i, data[i + 3], data[i + 2], data[i + 1],
             data[i]);
-    return TRUE;
+    return true;
 }
 
 } // namespace
 
-int ShowPLEInfo(VSMP_ADAPTER *pAd, char *with_descriptors)
+bool ShowPLEInfo(VSMP_ADAPTER *pAd, char *with_descriptors)
 {
     Queues queues(pAd, with_descriptors && os_str_tol(with_descriptors, nullptr, 16) != 0);
     print_ple_configuration(pAd);
@@ -203,20 +203,20 @@ int ShowPLEInfo(VSMP_ADAPTER *pAd, char *with_descriptors)
     print_global_queues(pAd, queues);
     if (queues.has_station_frames())
         print_station_queues(pAd, queues);
-    return TRUE;
+    return true;
 }
 
-int ShowTXDInfo(VSMP_ADAPTER *pAd, u32 fid)
+bool ShowTXDInfo(VSMP_ADAPTER *pAd, u32 fid)
 {
     u8 data[MEM_DUMP_SIZE] = {};
     if (fid > FID_LAST || QlCmdMemDump(pAd, FRAME_MEMORY | fid << 16, data) != 0)
-        return FALSE;
+        return false;
     for (u32 i = 0; i < sizeof data; i += 4)
         LOG(LOG_FW, LOG_OFF, "DW%02d: 0x%02x%02x%02x%02x\n", i / 4, data[i + 3], data[i + 2], data[i + 1], data[i]);
     TMAC_TXD txd;
     os_move_mem(&txd, data, sizeof txd);
     dump_tmac_info(pAd, &txd);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {

@@ -26,21 +26,20 @@ struct Words {
     u32 word[8];
 
     void set(HwField field, u32 value) { field_set(word, field, value); }
-    int store(TMAC_TXD *txd, u32 num = 8) const
+    void store(TMAC_TXD *txd, u32 num = 8) const
     {
         for (u32 i = 0; i < num; i++)
             txd->word[i] = word[i];
-        return 0;
     }
 };
 
-int reject_invalid_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx, u32 level)
+Status reject_invalid_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx, u32 level)
 {
     pAd->WrongWlanIdxNum++;
     LOG(LOG_HIF, level, "wrong wlan index = %d\n", wlan_idx);
     dump_stack();
     dump_tmac_info(pAd, txd);
-    return 1;
+    return STATUS_FAIL;
 }
 
 u8 hw_queue(u8 wmm_set, u8 que_idx)
@@ -275,7 +274,7 @@ void set_test_frame_fields(Words &txd, const TEST_TX_INFO *info)
 
 // --- writers ---------------------------------------------------------------------------------------------
 
-int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, TX_RATE_WORD rate)
+Status write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, TX_RATE_WORD rate)
 {
     const MAC_TABLE_ENTRY *entry = info->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[info->wcid] : nullptr;
     u8 wlan_idx = info->wcid;
@@ -324,10 +323,11 @@ int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, 
     } else {
         set_frame_type(txd, info->type, info->sub_type);
     }
-    return txd.store(out);
+    txd.store(out);
+    return STATUS_OK;
 }
 
-int ql_write_tmac_info_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *out, TX_RATE_WORD rate, u32 frame_len)
+Status ql_write_tmac_info_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *out, TX_RATE_WORD rate, u32 frame_len)
 {
     const MGMT_TX_INFO info{.bm = 1,
                             .length = frame_len,
@@ -341,7 +341,7 @@ int ql_write_tmac_info_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *out, TX_R
     return write_tmac_info(pAd, out, &info, rate);
 }
 
-int write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
+Status write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
 {
     const u8 wcid = pTxBlk->pMacEntry ? pTxBlk->pMacEntry->wcid : pTxBlk->WCID;
     if (wcid >= WLAN_IDX_NUM)
@@ -368,10 +368,11 @@ int write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
         set_txd_rate(txd, data_frame_rate(pAd, pTxBlk->pTxRate));
     }
     set_frame_type(txd, pTxBlk->frame_type, pTxBlk->frame_subtype);
-    return txd.store(out);
+    txd.store(out);
+    return STATUS_OK;
 }
 
-int write_tmac_info_Cache(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
+Status write_tmac_info_Cache(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
 {
     LOG(LOG_HIF, LOG_ERROR, "%s(%d): Not Finish yet for HT_QL!!!!\n", __func__, __LINE__);
     return write_tmac_info_Data(pAd, out, pTxBlk);
@@ -384,7 +385,7 @@ void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *out, const TX_BLK *pTxBlk)
     txd.store(out, 2);
 }
 
-int QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *info)
+Status QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *info)
 {
     if (info->Wcid >= WLAN_IDX_NUM)
         return reject_invalid_wlan_idx(pAd, out, info->Wcid, LOG_OFF);
@@ -404,9 +405,12 @@ int QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *info)
         set_test_frame_fields(txd, info);
     txd.set(txd::spe_idx, info->AntPri);
     set_frame_type(txd, info->Type, info->SubType);
-    if (info->LongFmt)
-        return txd.store(out);
+    if (info->LongFmt) {
+        txd.store(out);
+        return STATUS_OK;
+    }
 
     txd.word[2] = txd.word[7];
-    return txd.store(out, TXD_SHORT_LEN / 4);
+    txd.store(out, TXD_SHORT_LEN / 4);
+    return STATUS_OK;
 }

@@ -142,11 +142,11 @@ struct TEST_TX_INFO {
 
 // These functions fill in a descriptor. They return 0, or 1 for a WLAN index of 128 or more. The caller must then drop
 // the frame.
-int write_tmac_info(VSMP_ADAPTER *, TMAC_TXD *, const MGMT_TX_INFO *, TX_RATE_WORD);
-int ql_write_tmac_info_beacon(VSMP_ADAPTER *, WDEV *, TMAC_TXD *, TX_RATE_WORD, u32 frame_len);
-int write_tmac_info_Data(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
-int write_tmac_info_Cache(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
-int QlWriteTMacInfo(VSMP_ADAPTER *, TMAC_TXD *, const TEST_TX_INFO *);
+Status write_tmac_info(VSMP_ADAPTER *, TMAC_TXD *, const MGMT_TX_INFO *, TX_RATE_WORD);
+Status ql_write_tmac_info_beacon(VSMP_ADAPTER *, WDEV *, TMAC_TXD *, TX_RATE_WORD, u32 frame_len);
+Status write_tmac_info_Data(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
+Status write_tmac_info_Cache(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
+Status QlWriteTMacInfo(VSMP_ADAPTER *, TMAC_TXD *, const TEST_TX_INFO *);
 
 // Fills in the descriptor of an 802.3 frame that also has a second descriptor (TXP). The chip finds all other settings
 // in its station table. Other fields of the descriptor stay as they are.
@@ -175,7 +175,7 @@ void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
 
 // Initializes the MAC each time the card is brought up. Returns 0, or 1 if the card is gone, or if the firmware refuses
 // the list of frames that it must not translate to 802.3.
-int ql_nic_asic_init(VSMP_ADAPTER *);
+Status ql_nic_asic_init(VSMP_ADAPTER *);
 void ql_chip_info_show(VSMP_ADAPTER *);
 // does nothing, because QlAsicSwitchChannel() sets the primary channel
-inline int ql_mac_set_ctrlch(VSMP_ADAPTER *, u8) { return 0; }
+inline void ql_mac_set_ctrlch(VSMP_ADAPTER *, u8) {}

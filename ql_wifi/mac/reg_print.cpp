@@ -93,30 +93,30 @@ void print_registers(const VSMP_ADAPTER *pAd, std::span<const RegisterRow> rows)
         PRINT(row.text, (reg_read(pAd, row.offset) >> row.lowest_bit & ((1u << row.bits) - 1)) + row.plus);
 }
 
-int ShowPseInfo(VSMP_ADAPTER *pAd, char *)
+bool ShowPseInfo(VSMP_ADAPTER *pAd, char *)
 {
     if (is_ql5290(pAd))
         dump_dmac_pse_info(pAd);
-    return TRUE;
+    return true;
 }
 
-// The following four commands return FALSE even after they have printed everything, because scripts rely on it.
-int ShowTmacInfo(VSMP_ADAPTER *pAd, char *)
+// The following four commands return false even after they have printed everything, because scripts rely on it.
+bool ShowTmacInfo(VSMP_ADAPTER *pAd, char *)
 {
     print_registers(pAd, kTmac);
-    return FALSE;
+    return false;
 }
 
-int ShowAggInfo(VSMP_ADAPTER *pAd, char *)
+bool ShowAggInfo(VSMP_ADAPTER *pAd, char *)
 {
     print_registers(pAd, kAgg);
     for (const LimitRow &row : kLimits)
         for (u32 i = 0; i < 4; i++)
             PRINT(row.text, row.first + i, reg_read(pAd, row.offset) >> 8 * i & 0x3F);
-    return FALSE;
+    return false;
 }
 
-int ShowPseData(VSMP_ADAPTER *pAd, char *arg)
+bool ShowPseData(VSMP_ADAPTER *pAd, char *arg)
 {
     s32 value[2];
     if (!arg || parse_number_list(arg, value, ":") < std::size(value)) {
@@ -125,17 +125,17 @@ int ShowPseData(VSMP_ADAPTER *pAd, char *arg)
     } else if (is_ql5290(pAd)) {
         dump_dmac_pse_data(pAd, u8(value[0]), u8(value[1]));
     }
-    return FALSE;
+    return false;
 }
 
-int show_cca_info(VSMP_ADAPTER *pAd, char *)
+bool show_cca_info(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 band_view = 0x214E4, result = 0x20224;
     constexpr struct {
         u32 offset, value;
     } probe[] = {{0x2062C, 15}, {0x20214, 31}, {0x20218, 0x06060606}, {0x2024C, 0x1C1C1D1D}};
     if (!capable_net_admin()) // the command changes registers and doesn't restore them
-        return FALSE;
+        return false;
     for (u32 band = 0; band < 2; band++) {
         reg_update(pAd, band_view, 1u << 31, band == 0 ? 1u << 31 : 0);
         for (u32 i = 0; band == 0 && i < std::size(probe); i++)
@@ -144,11 +144,11 @@ int show_cca_info(VSMP_ADAPTER *pAd, char *)
         PRINT("CCA for BAND%d info:\n", band);
         PRINT("-- CCA Prim: %d, SE20: %d, SEC40: %d\n", cca >> 14 & 1, cca >> 6 & 1, cca >> 5 & 1);
     }
-    return FALSE;
+    return false;
 }
 
 // --- bursts and protection ------------------------------------------------------------------------------------------
-int ShowManualTxOP(VSMP_ADAPTER *pAd, char *)
+bool ShowManualTxOP(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 manual = 0; // there is no way to set the TXOP manually
     const u32 txop = reg_read(pAd, REG_AC_TXOP_01);
@@ -158,10 +158,10 @@ int ShowManualTxOP(VSMP_ADAPTER *pAd, char *)
     PRINT("       : RDG_ACTIVE = %d\n", flags_any(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE));
     PRINT("       : AC0 TxOP = 0x%x\n", txop & 0xFFFF);
     PRINT("       : AC1 TxOP = 0x%x\n", txop >> 16);
-    return TRUE;
+    return true;
 }
 
-int show_protect_info(VSMP_ADAPTER *pAd, char *)
+bool show_protect_info(VSMP_ADAPTER *pAd, char *)
 {
     PRINT("[%s]\n", __func__);
     for (u32 slot = 0; slot < WDEV_NUM_MAX && pAd->wdev_list[slot]; slot++) {
@@ -172,7 +172,7 @@ int show_protect_info(VSMP_ADAPTER *pAd, char *)
     PRINT(" -Proetction\n  > AGG_PCR 0x%08x\n", reg_read(pAd, AGG_PCR));
     PRINT(" -Proetction ERP PPDU over BW20\n  > AGG_SCR 0x%08x\n", reg_read(pAd, AGG_SCR));
     PRINT(" -RTS Threshold\n  > AGG_PCR1 0x%08x\n", reg_read(pAd, AGG_PCR1));
-    return TRUE;
+    return true;
 }
 
 constexpr PRIV_CMD_ENTRY kShow[] = {

@@ -44,18 +44,18 @@ bool record_timing_report(const TMR_REPORT *report)
     return true;
 }
 
-int set_tmr_role(VSMP_ADAPTER *pAd, u8 role)
+Status set_tmr_role(VSMP_ADAPTER *pAd, u8 role)
 {
-    int status = STATUS_OK;
+    Status status = STATUS_OK;
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
-        if (const int refused = AsicSetTmrCR(pAd, role, band))
+        if (const Status refused = AsicSetTmrCR(pAd, role, band))
             status = refused;
     return status;
 }
 
 } // namespace
 
-int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
+Status TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
 {
     if (role == TMR_DISABLE) {
         TmrCtrlExit(pAd);
@@ -63,7 +63,7 @@ int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
         QlSetTmrCR(pAd, role);
         return set_tmr_role(pAd, role);
     }
-    const int status = TmrCtrlInit(pAd, role);
+    const Status status = TmrCtrlInit(pAd, role);
     if (status)
         return status;
     LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_OFF,
@@ -72,7 +72,7 @@ int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
     return set_tmr_role(pAd, role);
 }
 
-int TmrCtrlInit(VSMP_ADAPTER *pAd, u8 role)
+Status TmrCtrlInit(VSMP_ADAPTER *pAd, u8 role)
 {
     if (pAd->pTmrCtrlStruct) {
         LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_ERROR, "%s(): pTmrCtrlStruct is allocated.\n", __func__);
@@ -88,7 +88,7 @@ int TmrCtrlInit(VSMP_ADAPTER *pAd, u8 role)
             __func__);
     pAd->pTmrCtrlStruct->role = role;
     QlSetTmrCR(pAd, role);
-    return 0;
+    return STATUS_OK;
 }
 
 // Frees the control record. Bottom halves are disabled meanwhile, because they read this record when a report arrives.

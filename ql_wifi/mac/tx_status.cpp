@@ -101,7 +101,7 @@ void set_txs_control(TXS_CTL *ctl, u32 bit, TXS_TYPE *entry, u8 to_mcu, u8 to_ho
 
 } // namespace
 
-int InitTxSTypeTable(VSMP_ADAPTER *pAd)
+void InitTxSTypeTable(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_TX, LOG_OFF, "%s %d\n", __func__, __LINE__);
     {
@@ -116,23 +116,21 @@ int InitTxSTypeTable(VSMP_ADAPTER *pAd)
                 list_init(&list);
     }
     os_zero_mem(pAd->TxSStatus, sizeof(pAd->TxSStatus));
-    return 0;
 }
 
-int InitTxSCommonCallBack(VSMP_ADAPTER *) { return 0; } // the driver itself registers no handlers
+void InitTxSCommonCallBack(VSMP_ADAPTER *) {} // the driver itself registers no handlers
 
-int ExitTxSTypeTable(VSMP_ADAPTER *pAd)
+void ExitTxSTypeTable(VSMP_ADAPTER *pAd)
 {
     for (ListLink &list : pAd->TxSTypePerPkt)
         free_txs_registrations(pAd->TxSTypePerPktLock, &list);
     for (auto &lists : pAd->TxSTypePerPktType)
         for (ListLink &list : lists)
             free_txs_registrations(pAd->TxSTypePerPktTypeLock, &list);
-    return 0;
 }
 
 // Does nothing, because handlers can be registered only for frame types.
-int AddTxSTypePerPkt(VSMP_ADAPTER *, u8, u8, TxsHandler) { return 0; }
+void AddTxSTypePerPkt(VSMP_ADAPTER *, u8, u8, TxsHandler) {}
 
 int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsHandler handler)
 {

@@ -10,14 +10,14 @@ struct TXS_ENTRY { // a TX status report of the chip
 };
 WIRE_SIZE(TXS_ENTRY, 28);
 
-int InitTxSTypeTable(VSMP_ADAPTER *);
-int InitTxSCommonCallBack(VSMP_ADAPTER *);
-int ExitTxSTypeTable(VSMP_ADAPTER *);
+void InitTxSTypeTable(VSMP_ADAPTER *);
+void InitTxSCommonCallBack(VSMP_ADAPTER *);
+void ExitTxSTypeTable(VSMP_ADAPTER *);
 
 // Register and remove handlers. A handler is identified by the frames that it is for, and by the format of the report,
 // 0 or 1. The functions return 0, or -1 for an error. AddTxSTypePerPkt() does nothing and returns 0, because handlers
 // for packet IDs are not supported.
-int AddTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, TxsHandler);
+void AddTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, TxsHandler);
 int AddTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format, TxsHandler);
 int RemoveTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format);
 int RemoveTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format);

@@ -99,7 +99,7 @@ void read_and_dump_wtbl_entry(VSMP_ADAPTER *pAd, u8 wlan_idx, WTBL_ENTRY *entry)
 
 } // namespace
 
-int ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
+void ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
 {
     pAd->mac_ctrl = {
         .wtbl_base_addr = WTBL_BASE,
@@ -108,19 +108,18 @@ int ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
     };
     // A failure does no harm: each BSS adds an entry of its own for group frames when it starts.
     ignore_failure(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1, 1));
-    return 1;
 }
 
-int ql_wtbl_get_entry234(VSMP_ADAPTER *pAd, u8 wlan_idx, WTBL_ENTRY *entry)
+bool ql_wtbl_get_entry234(VSMP_ADAPTER *pAd, u8 wlan_idx, WTBL_ENTRY *entry)
 {
     const MAC_CTRL &ctrl = pAd->mac_ctrl;
     if (ctrl.wtbl_entry_cnt == 0) {
         LOG(LOG_HIF, LOG_ERROR, "%s():pAd->mac_ctrl not init yet!\n", __func__);
-        return 0;
+        return false;
     }
     entry->wtbl_idx = wlan_idx < ctrl.wtbl_entry_cnt ? wlan_idx : u8(ctrl.wtbl_entry_cnt - 1);
     entry->wtbl_addr = ctrl.wtbl_base_addr + entry->wtbl_idx * ctrl.wtbl_entry_size;
-    return 1;
+    return true;
 }
 
 void dump_wtbl_info(VSMP_ADAPTER *pAd, u8 wlan_idx)

@@ -13,11 +13,11 @@ struct WTBL_ENTRY { // the host's copy of an entry
     u32 wtbl_addr; // address of word 0 in the register window
 };
 
-int ql_hw_tb_init(VSMP_ADAPTER *, u8 init); // always returns 1
+void ql_hw_tb_init(VSMP_ADAPTER *, u8 init);
 
-// Finds the address of an entry, without reading its words. Returns 1, or 0 while the table is not initialized. For a
-// WLAN index behind the end of the table, finds the last entry.
-int ql_wtbl_get_entry234(VSMP_ADAPTER *, u8 wlan_idx, WTBL_ENTRY *);
+// Finds the address of an entry, without reading its words. Returns true, or false while the table is not initialized.
+// For a WLAN index behind the end of the table, finds the last entry.
+bool ql_wtbl_get_entry234(VSMP_ADAPTER *, u8 wlan_idx, WTBL_ENTRY *);
 
 void dump_wtbl_info(VSMP_ADAPTER *, u8 wlan_idx); // WCID_NONE: prints every entry
 void dump_wtbl_entry(VSMP_ADAPTER *, const WTBL_ENTRY *);

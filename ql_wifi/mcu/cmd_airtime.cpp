@@ -11,8 +11,8 @@ static constexpr FwOp airtime_record_op(u8 ext, RspHandler rsp)
 }
 
 template <Wire Record>
-static int send_airtime_record(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const Record *record,
-                               Record *answer)
+static Status send_airtime_record(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const Record *record,
+                                  Record *answer)
 {
     LOG(LOG_ANY, LOG_INFO, "%s:struct size %u", name, sizeof(Record));
     return send_cmd(pAd, name, op, *record, answer);
@@ -42,25 +42,25 @@ static bool QlCmdSetVoWGroupCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 
 // Sends an airtime setting. Also fails if the firmware answers that it has not applied the setting.
 template <Wire Record>
-static int set_airtime_values(VSMP_ADAPTER *pAd, const char *name, FwOp op, const Record *record)
+static Status set_airtime_values(VSMP_ADAPTER *pAd, const char *name, FwOp op, const Record *record)
 {
     constexpr u8 carried_out = 1;
     op.result = nullptr;
     Record answer;
-    int ret = send_airtime_record(pAd, name, op, record, &answer);
+    Status ret = send_airtime_record(pAd, name, op, record, &answer);
     if (ret == STATUS_OK && answer.status != carried_out)
         ret = STATUS_FAIL;
     LOG(LOG_FW, LOG_INFO, "%s:(ret = %d)", name, ret);
     return ret;
 }
 
-int QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *pAd, const VOW_DRR_CTRL_T *record)
+Status QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *pAd, const VOW_DRR_CTRL_T *record)
 {
     return set_airtime_values(
         pAd, __func__, airtime_record_op<VOW_DRR_CTRL_T>(EXT_CMD_ID_VOW_DRR_CTRL, QlCmdSetVoWDRRCtrlRsp), record);
 }
 
-int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
+Status QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
 {
     return set_airtime_values(
         pAd, __func__, airtime_record_op<VOW_GROUP_CTRL_T>(EXT_CMD_ID_VOW_GROUP_CTRL, QlCmdSetVoWGroupCtrlRsp), record);
@@ -102,7 +102,7 @@ static bool QlCmdSetVoWFeatureCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     return true;
 }
 
-int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *pAd, const VOW_FEATURE_CTRL_T *record)
+Status QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *pAd, const VOW_FEATURE_CTRL_T *record)
 {
     constexpr FwOp op = airtime_record_op<VOW_FEATURE_CTRL_T>(EXT_CMD_ID_VOW_FEATURE_CTRL, QlCmdSetVoWFeatureCtrlRsp);
     VOW_FEATURE_CTRL_T answer;
@@ -143,13 +143,13 @@ static bool QlCmdSetVoWRxAirtimeCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 static constexpr FwOp kRxAirtime =
     airtime_record_op<VOW_RX_AT_CTRL_T>(EXT_CMD_ID_VOW_RX_AIRTIME_CTRL, QlCmdSetVoWRxAirtimeCtrlRsp);
 
-int QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *pAd, const VOW_RX_AT_CTRL_T *record)
+Status QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *pAd, const VOW_RX_AT_CTRL_T *record)
 {
     VOW_RX_AT_CTRL_T answer;
     return send_airtime_record(pAd, __func__, kRxAirtime, record, &answer);
 }
 
-int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *pAd, VOW_RX_AT_CTRL_T *record)
+Status QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *pAd, VOW_RX_AT_CTRL_T *record)
 {
     return send_airtime_record(pAd, __func__, kRxAirtime, record, record);
 }
@@ -162,14 +162,14 @@ static bool QlCmdSetVoWModuleCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     return answer != nullptr;
 }
 
-int QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *pAd, const VOW_MODULE_CTRL_T *record)
+Status QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *pAd, const VOW_MODULE_CTRL_T *record)
 {
     constexpr FwOp op = airtime_record_op<VOW_MODULE_CTRL_T>(EXT_CMD_ID_VOW_MODULE_CTRL, QlCmdSetVoWModuleCtrlRsp);
     VOW_MODULE_CTRL_T answer;
     return send_airtime_record(pAd, __func__, op, record, &answer);
 }
 
-int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *pAd, u8 command, u8 value)
+Status QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *pAd, u8 command, u8 value)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_VOW_COUNTER_CTRL, .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02};
     LOG(LOG_ANY, LOG_TRACE, "%s: cmd = %d, val = %d)", __func__, command, value);
@@ -178,7 +178,7 @@ int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *pAd, u8 command, u8 value)
 
 // --- early packet drop (RED) and CPS ----------------------------------------------------------------------------
 
-static int send_value_to_processor(VSMP_ADAPTER *pAd, const char *name, u8 ext, u16 mcu_dest, u32 value)
+static Status send_value_to_processor(VSMP_ADAPTER *pAd, const char *name, u8 ext, u16 mcu_dest, u32 value)
 {
     if (mcu_dest != MCU_DEST_N9 && mcu_dest != MCU_DEST_CR4) {
         LOG(LOG_FW, LOG_ERROR, "%s: no processor %d", name, mcu_dest);
@@ -187,19 +187,19 @@ static int send_value_to_processor(VSMP_ADAPTER *pAd, const char *name, u8 ext, 
     return send_cmd(pAd, name, fw_send_only_op(ext, mcu_dest), le32(value));
 }
 
-int QlCmdSetRedEnable(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 enable)
+Status QlCmdSetRedEnable(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 enable)
 {
     return send_value_to_processor(pAd, __func__, EXT_CMD_ID_RED_ENABLE, mcu_dest, enable);
 }
-int QlCmdSetRedShowSta(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 wcid)
+Status QlCmdSetRedShowSta(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 wcid)
 {
     return send_value_to_processor(pAd, __func__, EXT_CMD_ID_RED_SHOW_STA, mcu_dest, wcid);
 }
-int QlCmdSetRedTargetDelay(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 delay)
+Status QlCmdSetRedTargetDelay(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 delay)
 {
     return send_value_to_processor(pAd, __func__, EXT_CMD_ID_RED_TARGET_DELAY, mcu_dest, delay);
 }
-int QlCmdSetCPSEnable(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 mode)
+Status QlCmdSetCPSEnable(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 mode)
 {
     return send_value_to_processor(pAd, __func__, EXT_CMD_ID_CPS_ENABLE, mcu_dest, mode);
 }

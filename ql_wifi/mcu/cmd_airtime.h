@@ -57,18 +57,18 @@ WIRE_SIZE(VOW_MODULE_CTRL_T, 100);
 
 // QlCmdSetVoWDRRCtrl() and QlCmdSetVoWGroupCtrl() also fail if the answer says that the firmware has not applied the
 // setting.
-[[nodiscard]] int QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *, const VOW_DRR_CTRL_T *);
-[[nodiscard]] int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *, const VOW_GROUP_CTRL_T *);
-[[nodiscard]] int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *, const VOW_FEATURE_CTRL_T *);
-[[nodiscard]] int QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *, const VOW_RX_AT_CTRL_T *);
+Status QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *, const VOW_DRR_CTRL_T *);
+Status QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *, const VOW_GROUP_CTRL_T *);
+Status QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *, const VOW_FEATURE_CTRL_T *);
+Status QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *, const VOW_RX_AT_CTRL_T *);
 // Reads settings or counters. The answer overwrites the caller's record.
-[[nodiscard]] int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *, VOW_RX_AT_CTRL_T *);
-[[nodiscard]] int QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *, const VOW_MODULE_CTRL_T *);
-[[nodiscard]] int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *, u8 command, u8 value);
+Status QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *, VOW_RX_AT_CTRL_T *);
+Status QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *, const VOW_MODULE_CTRL_T *);
+Status QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *, u8 command, u8 value);
 
 // Each of these functions sends a command to the processor mcu_dest: MCU_DEST_N9 or MCU_DEST_CR4. For any other
 // mcu_dest, the function returns 3 and sends nothing.
-[[nodiscard]] int QlCmdSetRedEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 enable);
-[[nodiscard]] int QlCmdSetRedShowSta(VSMP_ADAPTER *, u16 mcu_dest, u32 wcid);
-[[nodiscard]] int QlCmdSetRedTargetDelay(VSMP_ADAPTER *, u16 mcu_dest, u32 delay);
-[[nodiscard]] int QlCmdSetCPSEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 mode);
+Status QlCmdSetRedEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 enable);
+Status QlCmdSetRedShowSta(VSMP_ADAPTER *, u16 mcu_dest, u32 wcid);
+Status QlCmdSetRedTargetDelay(VSMP_ADAPTER *, u16 mcu_dest, u32 delay);
+Status QlCmdSetCPSEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 mode);

@@ -256,7 +256,7 @@ constexpr FwOp kDevInfo{.ext = EXT_CMD_ID_DEVINFO_UPDATE,
 
 } // namespace
 
-int CmdExtBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
+Status CmdExtBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
 {
     BssList list;
     for (const auto &row : kElements) {
@@ -271,14 +271,14 @@ int CmdExtBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
     return send_built_cmd(pAd, __func__, op, alloc_record_cmd(pAd, op, {.index = bss.BssIndex}, list));
 }
 
-int CmdSetSyncModeByBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
+Status CmdSetSyncModeByBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
 {
     TlvList<sizeof(BssSyncMode)> list;
     list.add(make_sync_mode_element(pAd, bss));
     return send_built_cmd(pAd, __func__, kSyncMode, alloc_record_cmd(pAd, kSyncMode, {.index = bss.BssIndex}, list));
 }
 
-int CmdExtDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
+Status CmdExtDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
 {
     TlvList<sizeof(DevInfoActive)> list;
     if (features & DEVINFO_ACTIVE_FEATURE) {

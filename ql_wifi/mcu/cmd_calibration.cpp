@@ -24,8 +24,8 @@ static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)
 // Sends one result of the cache. Alloc: the function that allocates a copy of this result. line: the format of the log
 // line.
 template <auto Alloc, class... Group>
-static int send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line,
-                         const RLM_CAL_CACHE *cache, Group... group)
+static Status send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line,
+                            const RLM_CAL_CACHE *cache, Group... group)
 {
     void *payload;
     const u32 length = Alloc(pAd, cache, &payload, group...);
@@ -36,34 +36,34 @@ static int send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, co
         LOG(LOG_ANY, LOG_TRACE, line, name, length, head->to_flash, head->valid, u16(head->group_map),
             is_signed_byte ? s8(head->next) : s32(head->next));
     }
-    const int ret = send_cmd(pAd, name, op, std::span(static_cast<const u8 *>(payload), length));
+    const Status ret = send_cmd(pAd, name, op, std::span(static_cast<const u8 *>(payload), length));
     os_free_mem(payload);
     return ret;
 }
 
 #define CAL_LINE "\33[35m%s: size %d, ucDataToFromFlash %d, ucDataValid %d, u2BitMap %x"
 
-int QlCmdSetTxLpfCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+Status QlCmdSetTxLpfCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     return send_cal_item<TxLpfCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXLPF_CAL_INFO),
                                             CAL_LINE ", cPreCalTemp %d\33[m", cache);
 }
-int QlCmdSetTxIqCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+Status QlCmdSetTxIqCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     return send_cal_item<TxIqCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXIQ_CAL_INFO), CAL_LINE "\33[m",
                                            cache);
 }
-int QlCmdSetTxDcCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+Status QlCmdSetTxDcCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     return send_cal_item<TxDcCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXDC_CAL_INFO), CAL_LINE "\33[m",
                                            cache);
 }
-int QlCmdSetRxFiCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+Status QlCmdSetRxFiCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     return send_cal_item<RxFiCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_RXFI_CAL_INFO), CAL_LINE "\33[m",
                                            cache);
 }
-int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_group)
+Status QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_group)
 {
     return send_cal_item<RxFdCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_RXFD_CAL_INFO),
                                            CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
@@ -71,7 +71,7 @@ int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_g
 
 // Reports a cold boot to the firmware, which then calibrates everything for which it has received no result. The
 // payload is shorter than a RestoreHead. send_cal_item() therefore writes no log line about it, and needs no format.
-int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
+Status QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op = cal_item_op(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
     return send_cal_item<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
@@ -91,7 +91,7 @@ static void send_all_cal_items(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
         ignore_failure(QlCmdSetRxFdCal(pAd, cache, group));
 }
 
-int rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+Status rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     if (!pAd->CommonCfg.CalCacheApply && !pAd->CommonCfg.dbdc_mode)
         return STATUS_OK;
@@ -183,7 +183,7 @@ static void load_rx_fd_cal_items(const char *name, std::span<const u8> &image, R
     }
 }
 
-int QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
+Status QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
 {
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
     auto *cache = os_alloc_zeroed<RLM_CAL_CACHE>(pAd);
@@ -214,7 +214,7 @@ struct PaTrim {
 };
 WIRE_SIZE(PaTrim, 24);
 
-int QlCmdPATrimReStoreProc(VSMP_ADAPTER *pAd)
+Status QlCmdPATrimReStoreProc(VSMP_ADAPTER *pAd)
 {
     constexpr u16 offsets[] = {0x338, 0x33A, 0x33C, 0x33E, 0x3B3, 0x3B5, 0x3B7, 0x3B9};
     PaTrim cmd{.item = 0, .length = sizeof cmd.value};
@@ -232,7 +232,7 @@ int QlCmdPATrimReStoreProc(VSMP_ADAPTER *pAd)
     return send_cmd(pAd, __func__, op, cmd);
 }
 
-int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *pAd, u32 item)
+Status QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *pAd, u32 item)
 {
     if (item == 0)
         return QlCmdPATrimReStoreProc(pAd);
@@ -283,8 +283,8 @@ static bool QlCmdGetTXDPDCalResultRsp(CMD_MSG *msg, std::span<const u8> reply)
 }
 
 template <class Result>
-static int transfer_channel_cal_result(VSMP_ADAPTER *pAd, const char *name, u8 ext, RspHandler rsp, u8 direction,
-                                       CAL_TARGET target, Result *result)
+static Status transfer_channel_cal_result(VSMP_ADAPTER *pAd, const char *name, u8 ext, RspHandler rsp, u8 direction,
+                                          CAL_TARGET target, Result *result)
 {
     struct Command {
         ChannelCal head;
@@ -310,12 +310,12 @@ static int transfer_channel_cal_result(VSMP_ADAPTER *pAd, const char *name, u8 e
     return send_cmd(pAd, name, fw_read_op(ext, sizeof cmd, rsp), cmd, result);
 }
 
-int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, DCOC_RESULT *result)
+Status QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, DCOC_RESULT *result)
 {
     return transfer_channel_cal_result(pAd, __func__, EXT_CMD_ID_RXDCOC_CAL_RESULT, QlCmdGetRXDCOCCalResultRsp,
                                        direction, target, result);
 }
-int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, DPD_RESULT *result)
+Status QlCmdGetTXDPDCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, DPD_RESULT *result)
 {
     return transfer_channel_cal_result(pAd, __func__, EXT_CMD_ID_TXDPD_CAL_RESULT, QlCmdGetTXDPDCalResultRsp, direction,
                                        target, result);
@@ -328,15 +328,16 @@ struct PreCalRun {
     u8 items, reserved3;
 };
 
-int QlCmdGetPreCalResult(VSMP_ADAPTER *pAd, u8 items, u16 groups)
+Status QlCmdGetPreCalResult(VSMP_ADAPTER *pAd, u8 items, u16 groups)
 {
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
-    const int ret = send_cmd(pAd, __func__, long_wait_set_op(EXT_CMD_ID_GET_PRECAL_RESULT), PreCalRun{groups, items});
+    const Status ret =
+        send_cmd(pAd, __func__, long_wait_set_op(EXT_CMD_ID_GET_PRECAL_RESULT), PreCalRun{groups, items});
     LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
     return ret;
 }
 
-int QlCmdThermalReCalMode(VSMP_ADAPTER *pAd, u8 mode)
+Status QlCmdThermalReCalMode(VSMP_ADAPTER *pAd, u8 mode)
 {
     return send_cmd(pAd, __func__, long_wait_set_op(EXT_CMD_ID_THERMAL_RECAL_MODE), std::array<u8, 4>{mode});
 }
@@ -350,7 +351,7 @@ static bool QlCmdRDCERsp(CMD_MSG *, std::span<const u8> reply)
     return true;
 }
 
-int QlCmdRDCE(VSMP_ADAPTER *pAd, u8 type, u8 value1, u8 value2)
+Status QlCmdRDCE(VSMP_ADAPTER *pAd, u8 type, u8 value1, u8 value2)
 {
     const FwOp op = fw_read_op(EXT_CMD_ID_RDCE, 4, QlCmdRDCERsp);
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{0, type, value1, value2});
@@ -365,7 +366,7 @@ struct ThermoCal {
 };
 WIRE_SIZE(ThermoCal, 20);
 
-int QlCmdThermoCal(VSMP_ADAPTER *pAd, const THERMO_CFG &cfg)
+Status QlCmdThermoCal(VSMP_ADAPTER *pAd, const THERMO_CFG &cfg)
 {
     constexpr u16 first_offset = 0x53;
     LOG(LOG_FW, LOG_TRACE, "%s: IsEnable = %d, SourceMode = %d, RFDiffTemp = %d", __func__, cfg.Enable, cfg.SourceMode,

@@ -11,23 +11,23 @@ struct VSMP_ADAPTER;
 // --- restoring of stored results --------------------------------------------------------------------------------
 // Sends all results of the cache if the cache is complete. Then reports a cold boot to the firmware, and returns the
 // status of this report. Does nothing and returns 0 if the setting CalCacheApply and dbdc_mode are both off.
-int rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+Status rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 // Sends the results of a factory run to the firmware. image: the results as they are stored. Returns 1 if there is no
 // memory, else 0, even if a command fails.
-[[nodiscard]] int QlCmdPreCalReStoreProc(VSMP_ADAPTER *, std::span<const u8> image);
+Status QlCmdPreCalReStoreProc(VSMP_ADAPTER *, std::span<const u8> image);
 // Restores the trim of the power amplifiers if `item` is 0. Returns 1 for any other item.
-[[nodiscard]] int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item);
-[[nodiscard]] int QlCmdPATrimReStoreProc(VSMP_ADAPTER *);
+Status QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item);
+Status QlCmdPATrimReStoreProc(VSMP_ADAPTER *);
 
 // Each of the next five functions sends one result of the cache, and doesn't wait for an answer. They return 3 if the
 // cache does not contain the result, or if there is no memory.
-[[nodiscard]] int QlCmdSetTxLpfCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-[[nodiscard]] int QlCmdSetTxIqCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-[[nodiscard]] int QlCmdSetTxDcCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-[[nodiscard]] int QlCmdSetRxFiCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-[[nodiscard]] int QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
+Status QlCmdSetTxLpfCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+Status QlCmdSetTxIqCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+Status QlCmdSetTxDcCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+Status QlCmdSetRxFiCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+Status QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
 // Reports a cold boot to the firmware, which then calibrates everything for which it has received no result.
-[[nodiscard]] int QlCmdSetRlmPorCal(VSMP_ADAPTER *);
+Status QlCmdSetRlmPorCal(VSMP_ADAPTER *);
 
 // --- results of one channel -------------------------------------------------------------------------------------
 // The channel that a calibration result is for.
@@ -55,19 +55,19 @@ using DPD_RESULT = CAL_RESULT<216>;
 // driver reads the result. With CAL_TO_CHIP, the firmware writes the driver's result into the chip, or calibrates the
 // channel if CAL_TARGET::Online is 1. Both functions return 0 or an error. They do nothing and return 0 if the EEPROM
 // image is neither in flash nor in a file, since there is then no store for these results.
-[[nodiscard]] int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
-[[nodiscard]] int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
+Status QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
+Status QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
 
 // --- calibration runs and modes ---------------------------------------------------------------------------------
 // Starts a factory calibration run. items: a bit for each kind of result; 31 selects all kinds. groups: bit n selects
 // channel group n. The results come as events.
-[[nodiscard]] int QlCmdGetPreCalResult(VSMP_ADAPTER *, u8 items, u16 groups);
-[[nodiscard]] int QlCmdThermalReCalMode(VSMP_ADAPTER *, u8 mode);
-[[nodiscard]] int QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // logs whether the RDCE check has passed
+Status QlCmdGetPreCalResult(VSMP_ADAPTER *, u8 items, u16 groups);
+Status QlCmdThermalReCalMode(VSMP_ADAPTER *, u8 mode);
+Status QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // logs whether the RDCE check has passed
 
 struct THERMO_CFG {
     u8 Enable, SourceMode, RFDiffTemp;
     u8 Value3, Value4;
     s8 Value5, Value6;
 };
-[[nodiscard]] int QlCmdThermoCal(VSMP_ADAPTER *, const THERMO_CFG &);
+Status QlCmdThermoCal(VSMP_ADAPTER *, const THERMO_CFG &);

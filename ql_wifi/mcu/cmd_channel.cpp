@@ -195,7 +195,7 @@ static void store_sent_power_limits(VSMP_ADAPTER *pAd, const char *name, const C
         LOG(LOG_FW, LOG_INFO, "%s: pAd->TxPowerSKU[%d]: 0x%x ", name, i, kept[i]);
 }
 
-int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
+Status QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_CHANNEL_SWITCH,
                       .flags = FW_SET,
@@ -203,7 +203,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
                       .rsp = EventExtCmdResult,
                       .wait_ms = 5000};
     if (!is_valid_central_channel(__func__, cfg.CentralChannel))
-        return -1;
+        return STATUS_INVALID;
     LOG(LOG_FW, LOG_ERROR, "%s: control_chl = %d,control_ch2=%d, central_chl = %d DBDCIdx= %d, Band= %d ", __func__,
         cfg.ControlChannel, cfg.ControlChannel2, cfg.CentralChannel, cfg.BandIdx, cfg.Channel_Band);
     LOG(LOG_FW, LOG_ERROR, "BW = %d,TXStream = %d, RXStream = %d, scan(%d)", cfg.Bw, cfg.TxStream, cfg.RxStream,
@@ -221,7 +221,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     cmd.tx_power_drop = power_drop_for_percentage(pAd->CommonCfg.TxPowerPercentage[band]);
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     append_to_cmd(msg, cmd);
-    const int status = send_built_cmd(pAd, __func__, op, msg);
+    const Status status = send_built_cmd(pAd, __func__, op, msg);
     if (status) { // LastSwitch, Operating and TxPowerSKU keep their values, which describe accepted channel switches
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
@@ -243,11 +243,11 @@ static u8 rx_antenna_mask(const CHANNEL_SWITCH_CFG &cfg)
     return u8(antennas << 2 * (cfg.BandIdx % HDEV_BAND_NUM));
 }
 
-int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
+Status QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
 {
     constexpr u8 no_limit = 255;
     if (!is_valid_central_channel(__func__, cfg->CentralChannel))
-        return -1;
+        return STATUS_INVALID;
     if (cfg->Bw == BW_160 || cfg->Bw == BW_8080) // at these widths, each stream needs two antennas
         cfg->TxStream = cfg->TxStream == 1 ? 2 : 4;
     CmdChanSwitch cmd = make_channel_switch_command(pAd, *cfg, cfg->ControlChannel, no_limit);
@@ -262,7 +262,7 @@ int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
 
 // --- off-channel periods ----------------------------------------------------------------------------------------
 
-int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
+Status QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
 {
     constexpr u8 no_limit = 255;
     const auto byte = [](u32 word, u32 index) { return u8(word >> 8 * index); };
@@ -275,7 +275,7 @@ int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
                       .reason = byte(path_word, 1),
                       .band = byte(path_word, 2)};
     if (!is_valid_central_channel(__func__, cmd.central_channel))
-        return -1;
+        return STATUS_INVALID;
     LOG(LOG_FW, LOG_TRACE,
         "%s: control_ch = %d, central_chl = %d, BW = %d,TXStream = %d, RXPath = %d, BandIdx = %d, Reason(%d)", __func__,
         cmd.control_channel, cmd.central_channel, bw, cmd.tx_streams, cmd.rx_streams, cmd.band, cmd.reason);
@@ -286,7 +286,7 @@ int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
     return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_SET_RX_PATH), cmd);
 }
 
-int QlCmdBgndScanNotify(VSMP_ADAPTER *pAd, u32 function_and_status)
+Status QlCmdBgndScanNotify(VSMP_ADAPTER *pAd, u32 function_and_status)
 {
     const u8 function = u8(function_and_status), status = u8(function_and_status >> 8);
     LOG(LOG_FW, LOG_TRACE, "%s: NotifyFunc = %d, BgndScanStatus = %d", __func__, function, status);
@@ -309,11 +309,11 @@ static u8 extension_side(u8 control_channel, u8 central_channel, u8 bw)
     return EXT_CHA_NONE;
 }
 
-int CmdChPrivilege(VSMP_ADAPTER *pAd, u8 request, u8 control_channel, u8 central_channel, u8 bw)
+Status CmdChPrivilege(VSMP_ADAPTER *pAd, u8 request, u8 control_channel, u8 central_channel, u8 bw)
 {
     constexpr FwOp op{.ext = 0, .flags = FW_SEND_ONLY, .cmd = CMD_ID_CH_PRIVILEGE, .result = FW_RESULT_RET};
     if (!is_valid_central_channel(__func__, central_channel))
-        return -1;
+        return STATUS_INVALID;
     return send_cmd(pAd, __func__, op,
                     ChPrivilege{.request = request,
                                 .control_channel = control_channel,

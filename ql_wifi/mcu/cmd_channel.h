@@ -10,19 +10,19 @@ inline bool is_5g_channel(const CHANNEL_SWITCH_CFG &cfg)
 }
 
 // The commands below return 0 or an error. The commands with a central channel return -1 if this channel is 0.
-[[nodiscard]] int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
+Status QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
 // Sets the number of TX streams and the receive antennas. At 160 and 80+80 MHz, each stream needs two antennas: the
 // function then also changes TxStream, from 1 to 2, and from any other value to 4.
-[[nodiscard]] int QlCmdSetTxRxPath(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG *);
+Status QlCmdSetTxRxPath(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG *);
 // Sets the channel and the antennas of a receive path for an off-channel period. Each byte of the two words contains
 // one value, from the lowest byte on:
 // - channel_word: control channel, central channel, channel width (BW_*), number of TX streams
 // - path_word: mask of receive antennas, reason, band
-[[nodiscard]] int QlCmdBgndScan(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
+Status QlCmdBgndScan(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
 // Notifies the firmware that a background scan starts or ends. function_and_status: the lowest byte is the function,
 // the next byte is the status.
-[[nodiscard]] int QlCmdBgndScanNotify(VSMP_ADAPTER *, u32 function_and_status);
-[[nodiscard]] int CmdChPrivilege(VSMP_ADAPTER *, u8 request, u8 control_channel, u8 central_channel, u8 bw);
+Status QlCmdBgndScanNotify(VSMP_ADAPTER *, u32 function_and_status);
+Status CmdChPrivilege(VSMP_ADAPTER *, u8 request, u8 control_channel, u8 central_channel, u8 bw);
 
 // SKU_POWER_NUM is the number of power values for a channel: the limits of 49 rates in half dBm, then the differences
 // for 1 to 4 streams in half dB.

@@ -11,7 +11,7 @@ static constexpr FwOp cr4_command_op(u8 ext)
 
 // --- multicast as unicast copies --------------------------------------------------------------------------------
 
-int CmdMcastCloneEnable(VSMP_ADAPTER *pAd, u8 enable, u8 omac_idx)
+Status CmdMcastCloneEnable(VSMP_ADAPTER *pAd, u8 enable, u8 omac_idx)
 {
     LOG(LOG_FW, LOG_INFO, "%s: omac_idx=%d, en=%d", __func__, omac_idx, enable);
     return send_cmd(pAd, __func__, cr4_command_op(EXT_CMD_ID_MCAST_CLONE), std::array<u8, 4>{enable, omac_idx});
@@ -64,7 +64,7 @@ struct AutoBa {
 };
 WIRE_SIZE(AutoBa, 8);
 
-int CmdAutoBATrigger(VSMP_ADAPTER *pAd, u8 enable, u32 timeout_ms)
+Status CmdAutoBATrigger(VSMP_ADAPTER *pAd, u8 enable, u32 timeout_ms)
 {
     return send_cmd(pAd, __func__, cr4_command_op(EXT_CMD_ID_AUTO_BA_TRIGGER),
                     AutoBa{.enable = enable, .timeout_ms = timeout_ms});
@@ -81,7 +81,7 @@ struct PacketBudget {
 };
 WIRE_SIZE(PacketBudget, 28);
 
-int QlCmdPktBudgetCtrl(VSMP_ADAPTER *pAd, u8 bss_idx, u16 wcid, u8 type)
+Status QlCmdPktBudgetCtrl(VSMP_ADAPTER *pAd, u8 bss_idx, u16 wcid, u8 type)
 {
     enum : u8 { UNLIMITED = 0, CONFIGURED = 1 };
     constexpr u16 no_bound = 0xFFFF;
@@ -101,7 +101,7 @@ int QlCmdPktBudgetCtrl(VSMP_ADAPTER *pAd, u8 bss_idx, u16 wcid, u8 type)
     return send_cmd(pAd, __func__, op, cmd);
 }
 
-int QlCmdSetBWFEnable(VSMP_ADAPTER *pAd, u8 enable)
+Status QlCmdSetBWFEnable(VSMP_ADAPTER *pAd, u8 enable)
 {
     const std::array<u8, 4> cmd{enable};
     LOG(LOG_FW, LOG_ERROR, "%s: send cmd to N9 CmdBWFEnable.ucBwfLwcEnable [%d] Enable[%d]", __func__, cmd[0], enable);
@@ -124,32 +124,32 @@ static constexpr FwOp cr4_control_op(u8 sub_command, u8 flags = FW_SEND_ONLY)
     return {.ext = sub_command, .flags = flags, .dest = MCU_DEST_CR4, .cmd = CMD_ID_CR4_CTRL};
 }
 
-int QlCmdCr4Query(VSMP_ADAPTER *pAd, u32 option, u32 arg1, u32 arg2)
+Status QlCmdCr4Query(VSMP_ADAPTER *pAd, u32 option, u32 arg1, u32 arg2)
 {
     LOG(LOG_CFG, LOG_TRACE, ":%s: option(%d)", __func__, option);
     return send_cmd(pAd, __func__, cr4_control_op(CR4_QUERY), Cr4Args{option, arg1, arg2});
 }
 
-int QlCmdCr4QueryBssAcQPktNum(VSMP_ADAPTER *pAd, u32 bss_map)
+Status QlCmdCr4QueryBssAcQPktNum(VSMP_ADAPTER *pAd, u32 bss_map)
 {
     constexpr u32 queue_lengths = 18;
     LOG(LOG_CFG, LOG_INFO, ":%s: u4bssbitmap(0x%08X)", __func__, bss_map);
     return send_cmd(pAd, __func__, cr4_control_op(CR4_QUERY, 0), Cr4Args{queue_lengths, bss_map});
 }
 
-int QlCmdCr4Set(VSMP_ADAPTER *pAd, u32 arg0, u32 arg1, u32 arg2)
+Status QlCmdCr4Set(VSMP_ADAPTER *pAd, u32 arg0, u32 arg1, u32 arg2)
 {
     LOG(LOG_CFG, LOG_TRACE, ":%s: arg0(%d) arg1(%d) arg2(%d)", __func__, arg0, arg1, arg2);
     return send_cmd(pAd, __func__, cr4_control_op(CR4_SET), Cr4Args{arg0, arg1, arg2});
 }
 
-int QlCmdCr4Capability(VSMP_ADAPTER *pAd, u32 option)
+Status QlCmdCr4Capability(VSMP_ADAPTER *pAd, u32 option)
 {
     LOG(LOG_CFG, LOG_TRACE, ":%s: option(%d)", __func__, option);
     return send_cmd(pAd, __func__, cr4_control_op(CR4_CAPABILITY), le32(option));
 }
 
-int QlCmdCr4Debug(VSMP_ADAPTER *pAd, u32 option)
+Status QlCmdCr4Debug(VSMP_ADAPTER *pAd, u32 option)
 {
     LOG(LOG_CFG, LOG_TRACE, ":%s: option(%d)", __func__, option);
     return send_cmd(pAd, __func__, cr4_control_op(CR4_DEBUG), le32(option));

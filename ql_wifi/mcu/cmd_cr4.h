@@ -7,23 +7,23 @@
 struct VSMP_ADAPTER;
 
 // --- multicast as unicast copies --------------------------------------------------------------------------------
-[[nodiscard]] int CmdMcastCloneEnable(VSMP_ADAPTER *, u8 enable, u8 omac_idx);
+Status CmdMcastCloneEnable(VSMP_ADAPTER *, u8 enable, u8 omac_idx);
 // CmdMcastEntryInsert() adds a member to a multicast group, CmdMcastEntryDelete() removes the member. If `member` is
 // null, they add or remove the group itself. They don't use the NetDevice.
 u8 CmdMcastEntryInsert(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *, u8 member_wcid);
 u8 CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
 
 // --- block-ack sessions, packet limits and bandwidth fairness ---------------------------------------------------
-[[nodiscard]] int CmdAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
+Status CmdAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
 // Sets or removes the limits for the number of packets in each queue. type: 0 removes the limits, 1 sets the limits in
 // PbcUpBound. For any other type, returns 0 and sends nothing.
-[[nodiscard]] int QlCmdPktBudgetCtrl(VSMP_ADAPTER *, u8 bss_idx, u16 wcid, u8 type);
+Status QlCmdPktBudgetCtrl(VSMP_ADAPTER *, u8 bss_idx, u16 wcid, u8 type);
 // Switches bandwidth fairness on or off. Both processors of the chip, N9 and CR4, get the command.
-[[nodiscard]] int QlCmdSetBWFEnable(VSMP_ADAPTER *, u8 enable);
+Status QlCmdSetBWFEnable(VSMP_ADAPTER *, u8 enable);
 
 // --- queries, settings and debugging ----------------------------------------------------------------------------
-[[nodiscard]] int QlCmdCr4Query(VSMP_ADAPTER *, u32 option, u32 arg1, u32 arg2);
-[[nodiscard]] int QlCmdCr4QueryBssAcQPktNum(VSMP_ADAPTER *, u32 bss_map); // the firmware answers with an event
-[[nodiscard]] int QlCmdCr4Set(VSMP_ADAPTER *, u32 arg0, u32 arg1, u32 arg2);
-[[nodiscard]] int QlCmdCr4Capability(VSMP_ADAPTER *, u32 option);
-[[nodiscard]] int QlCmdCr4Debug(VSMP_ADAPTER *, u32 option);
+Status QlCmdCr4Query(VSMP_ADAPTER *, u32 option, u32 arg1, u32 arg2);
+Status QlCmdCr4QueryBssAcQPktNum(VSMP_ADAPTER *, u32 bss_map); // the firmware answers with an event
+Status QlCmdCr4Set(VSMP_ADAPTER *, u32 arg0, u32 arg1, u32 arg2);
+Status QlCmdCr4Capability(VSMP_ADAPTER *, u32 option);
+Status QlCmdCr4Debug(VSMP_ADAPTER *, u32 option);

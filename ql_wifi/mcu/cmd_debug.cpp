@@ -4,11 +4,11 @@
 
 // --- log and versions -------------------------------------------------------------------------------------------
 
-int QlCmdFwLog2Host(VSMP_ADAPTER *pAd, u8 mcu_dest, u32 control)
+Status QlCmdFwLog2Host(VSMP_ADAPTER *pAd, u8 mcu_dest, u32 control)
 {
     const FwOp op{.ext = EXT_CMD_ID_FW_LOG_2_HOST, .flags = 0, .dest = mcu_dest, .result = nullptr};
     LOG(LOG_CFG, LOG_OFF, ":%s: McuDest(%d):%s", __func__, mcu_dest, mcu_dest ? "HOST2CR4" : "HOST2N9");
-    const int ret = send_cmd(pAd, __func__, op, std::array<u8, 4>{u8(control)});
+    const Status ret = send_cmd(pAd, __func__, op, std::array<u8, 4>{u8(control)});
     LOG(LOG_CFG, LOG_OFF, "%s: %s (ret = %d)", __func__, mcu_dest ? "CR4" : "N9", ret);
     return ret;
 }
@@ -33,7 +33,7 @@ static bool print_firmware_versions(CMD_MSG *, std::span<const u8> reply)
     return true;
 }
 
-int CmdNicCapability(VSMP_ADAPTER *pAd)
+Status CmdNicCapability(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_NIC_CAPABILITY,
                       .flags = FW_READ,
@@ -65,7 +65,7 @@ struct GeneralTest {
 };
 WIRE_SIZE(GeneralTest, 8);
 
-static int run_general_test(VSMP_ADAPTER *pAd, const char *name, const GeneralTest &test)
+static Status run_general_test(VSMP_ADAPTER *pAd, const char *name, const GeneralTest &test)
 {
     constexpr FwOp op{
         .ext = EXT_CMD_ID_GENERAL_TEST, .flags = FW_SET, .rsp = CmdExtGeneralTestRsp, .result = FW_RESULT_RET};
@@ -73,16 +73,16 @@ static int run_general_test(VSMP_ADAPTER *pAd, const char *name, const GeneralTe
     return send_cmd(pAd, name, op, test);
 }
 
-int CmdExtGeneralTestOn(VSMP_ADAPTER *pAd, u8 enable)
+Status CmdExtGeneralTestOn(VSMP_ADAPTER *pAd, u8 enable)
 {
     return run_general_test(pAd, __func__, {.category = GENERAL_TEST_DETECTION, .action = 1, .value = {enable}});
 }
-int CmdExtGeneralTestMode(VSMP_ADAPTER *pAd, u8 module, u8 sub_module)
+Status CmdExtGeneralTestMode(VSMP_ADAPTER *pAd, u8 module, u8 sub_module)
 {
     return run_general_test(pAd, __func__,
                             {.category = GENERAL_TEST_DETECTION, .action = 2, .value = {module, sub_module}});
 }
-int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *pAd, u8 action)
+Status CmdExtGeneralTestAPPWS(VSMP_ADAPTER *pAd, u8 action)
 {
     return run_general_test(pAd, __func__, {.category = GENERAL_TEST_POWER_SAVE, .action = action});
 }
@@ -104,7 +104,7 @@ u8 QlCmdSendRaw(VSMP_ADAPTER *pAd, u8 ext_cid, std::span<const u8> payload, u8 s
                   .flags = u8(CMD_FLAG_NEED_RSP | CMD_FLAG_NEED_WAIT | (set ? CMD_FLAG_SET : 0)),
                   .expect = FW_ANY_LENGTH,
                   .rsp = CmdExtEventRsp};
-    const int ret = send_cmd(pAd, __func__, op, payload);
+    const Status ret = send_cmd(pAd, __func__, op, payload);
     if (ret == STATUS_NO_RESOURCE)
         LOG(LOG_FW, LOG_ERROR, "%s DuvozAllocCmdMsg error !!! ", __func__);
     return u8(ret);
@@ -122,7 +122,7 @@ static bool CmdHIFLoopbackRsp(CMD_MSG *, std::span<const u8> reply)
     return true;
 }
 
-int CmdHIFLoopbackReq(VSMP_ADAPTER *pAd, u32 low, u32 high)
+Status CmdHIFLoopbackReq(VSMP_ADAPTER *pAd, u32 low, u32 high)
 {
     constexpr FwOp op{.flags = u8(FW_READ) | CMD_FLAG_NA,
                       .rsp = CmdHIFLoopbackRsp,

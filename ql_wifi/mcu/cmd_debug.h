@@ -10,18 +10,18 @@ struct VSMP_ADAPTER;
 
 // Selects where the firmware writes its log. mcu_dest: 0 for the N9, 2 for the CR4. control: 0 switches the log off, 1
 // writes it to the UART, 2 sends it to the driver as events.
-[[nodiscard]] int QlCmdFwLog2Host(VSMP_ADAPTER *, u8 mcu_dest, u32 control);
-[[nodiscard]] int CmdNicCapability(VSMP_ADAPTER *); // logs the firmware's date and version
+Status QlCmdFwLog2Host(VSMP_ADAPTER *, u8 mcu_dest, u32 control);
+Status CmdNicCapability(VSMP_ADAPTER *); // logs the firmware's date and version
 
 // Self-tests of the firmware. CmdExtGeneralTestOn() switches its error detection on or off. CmdExtGeneralTestMode()
 // selects a module for the error detection.
-[[nodiscard]] int CmdExtGeneralTestOn(VSMP_ADAPTER *, u8 enable);
-[[nodiscard]] int CmdExtGeneralTestMode(VSMP_ADAPTER *, u8 module, u8 sub_module);
+Status CmdExtGeneralTestOn(VSMP_ADAPTER *, u8 enable);
+Status CmdExtGeneralTestMode(VSMP_ADAPTER *, u8 module, u8 sub_module);
 // Tests power save. With action 0, the firmware prints its power-save state.
-[[nodiscard]] int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action);
+Status CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action);
 
 // Sends any extended command, and logs the answer. Returns 0 or an error. set: 1 if the command changes something, 0 if
 // it only reads.
 u8 QlCmdSendRaw(VSMP_ADAPTER *, u8 ext_cid, std::span<const u8> payload, u8 set);
 
-[[nodiscard]] int CmdHIFLoopbackReq(VSMP_ADAPTER *, u32 low, u32 high);
+Status CmdHIFLoopbackReq(VSMP_ADAPTER *, u32 low, u32 high);

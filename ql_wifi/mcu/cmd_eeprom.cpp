@@ -6,7 +6,7 @@
 
 // --- the EEPROM image -------------------------------------------------------------------------------------------
 
-int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
+Status QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_EFUSE_BUFFER_MODE,
                       .flags = CMD_FLAG_NEED_RSP | CMD_FLAG_NEED_WAIT | CMD_FLAG_SET,
@@ -22,7 +22,7 @@ int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
         cmd->from_host = 1;
         pAd->chipOps.FillEfuseBufferMode(pAd, cmd);
     }
-    const int status = send_cmd(pAd, __func__, op, *cmd);
+    const Status status = send_cmd(pAd, __func__, op, *cmd);
     os_free_mem(cmd);
     return status;
 }
@@ -52,11 +52,11 @@ static bool CmdEfuseAccessReadCb(CMD_MSG *msg, std::span<const u8> reply)
 }
 static bool CmdEfuseAccessWriteCb(CMD_MSG *, std::span<const u8> reply) { return log_efuse_block(__func__, reply); }
 
-int QlCmdEfuseAccessRead(VSMP_ADAPTER *pAd, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid)
+Status QlCmdEfuseAccessRead(VSMP_ADAPTER *pAd, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid)
 {
     constexpr FwOp op = fw_read_op(EXT_CMD_ID_EFUSE_ACCESS, sizeof(EfuseBlock), CmdEfuseAccessReadCb);
     EfuseBlock block = make_empty_efuse_block(offset);
-    const int status = send_cmd(pAd, __func__, op, block, &block);
+    const Status status = send_cmd(pAd, __func__, op, block, &block);
     if (status == STATUS_OK) {
         *valid = block.valid;
         os_move_mem(data, block.data, EFUSE_BLOCK_SIZE);
@@ -64,7 +64,7 @@ int QlCmdEfuseAccessRead(VSMP_ADAPTER *pAd, u16 offset, u8 data[EFUSE_BLOCK_SIZE
     return status;
 }
 
-int QlCmdEfuseAccessWrite(VSMP_ADAPTER *pAd, u16 offset, const u8 data[EFUSE_BLOCK_SIZE])
+Status QlCmdEfuseAccessWrite(VSMP_ADAPTER *pAd, u16 offset, const u8 data[EFUSE_BLOCK_SIZE])
 {
     constexpr FwOp op{
         .ext = EXT_CMD_ID_EFUSE_ACCESS, .flags = FW_SET, .expect = sizeof(EfuseBlock), .rsp = CmdEfuseAccessWriteCb};
@@ -73,7 +73,7 @@ int QlCmdEfuseAccessWrite(VSMP_ADAPTER *pAd, u16 offset, const u8 data[EFUSE_BLO
     return send_cmd(pAd, __func__, op, block);
 }
 
-int QlCmdEfuseFreeBlockCount(VSMP_ADAPTER *pAd, u32 request, u32 *count)
+Status QlCmdEfuseFreeBlockCount(VSMP_ADAPTER *pAd, u32 request, u32 *count)
 {
     constexpr FwOp op = fw_read_op(EXT_CMD_ID_EFUSE_FREE_BLOCK, 8, copy_reply<4, 4>);
     LOG(LOG_FW, LOG_INFO, "%s: GetFreeBlock = %x", __func__, request);

@@ -16,11 +16,11 @@ struct CMD_EFUSE_BUFFER_MODE {
 WIRE_SIZE(CMD_EFUSE_BUFFER_MODE, 912);
 // Selects which EEPROM image the firmware uses. mode: EFUSE_MODE_OWN for the firmware's own image, EFUSE_MODE_BUFFER
 // for the image that the driver sends with this command. Returns 1 for any other mode.
-[[nodiscard]] int QlCmdEfusBufferModeSet(VSMP_ADAPTER *, u8 mode);
+Status QlCmdEfusBufferModeSet(VSMP_ADAPTER *, u8 mode);
 
 constexpr u32 EFUSE_BLOCK_SIZE = 16;
 // QlCmdEfuseAccessRead() and QlCmdEfuseAccessWrite() read and write the whole block that contains the offset. *valid
 // becomes 0 if the block was never written.
-[[nodiscard]] int QlCmdEfuseAccessRead(VSMP_ADAPTER *, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid);
-[[nodiscard]] int QlCmdEfuseAccessWrite(VSMP_ADAPTER *, u16 offset, const u8 data[EFUSE_BLOCK_SIZE]);
-[[nodiscard]] int QlCmdEfuseFreeBlockCount(VSMP_ADAPTER *, u32 request, u32 *count);
+Status QlCmdEfuseAccessRead(VSMP_ADAPTER *, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid);
+Status QlCmdEfuseAccessWrite(VSMP_ADAPTER *, u16 offset, const u8 data[EFUSE_BLOCK_SIZE]);
+Status QlCmdEfuseFreeBlockCount(VSMP_ADAPTER *, u32 request, u32 *count);

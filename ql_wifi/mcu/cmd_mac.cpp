@@ -7,7 +7,7 @@
 
 // --- EDCA and timing --------------------------------------------------------------------------------------------
 
-int QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
+Status QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
 {
     if (edca.count > EDCA_ENTRY_MAX) {
         LOG(LOG_FW, LOG_ERROR, "%s: %d queues are too many", __func__, edca.count);
@@ -25,7 +25,7 @@ struct SlotTime {
 };
 WIRE_SIZE(SlotTime, 12);
 
-int QlCmdSlotTimeSet(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band)
+Status QlCmdSlotTimeSet(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band)
 {
     return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_SLOT_TIME_SET),
                     SlotTime{.slot = slot, .sifs = sifs, .rifs = rifs, .eifs = eifs, .band = band});
@@ -39,16 +39,16 @@ static constexpr FwOp kProtect{.ext = EXT_CMD_ID_PROTECT_CTRL,
                                .rsp = EventExtCmdResult,
                                .category = LOG_BF};
 
-int QlCmdUpdateProtect(VSMP_ADAPTER *pAd, const CMD_RTS_THRESHOLD *record)
+Status QlCmdUpdateProtect(VSMP_ADAPTER *pAd, const CMD_RTS_THRESHOLD *record)
 {
     return send_cmd(pAd, __func__, kProtect, *record);
 }
-int QlCmdUpdateProtect(VSMP_ADAPTER *pAd, const CMD_PROTECT_MODES *record)
+Status QlCmdUpdateProtect(VSMP_ADAPTER *pAd, const CMD_PROTECT_MODES *record)
 {
     return send_cmd(pAd, __func__, kProtect, *record);
 }
 
-int QlCmdSetRdg(VSMP_ADAPTER *pAd, std::span<const u8, 12> record)
+Status QlCmdSetRdg(VSMP_ADAPTER *pAd, std::span<const u8, 12> record)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_RDG_CTRL, .flags = FW_SEND_ONLY, .quiet = true, .category = LOG_BF};
     return send_cmd(pAd, __func__, op, std::span<const u8>(record));
@@ -82,7 +82,7 @@ static BandCtrl make_band_ctrl_cmd(const DBDC_BAND_CTRL *ctrl, bool with_bands)
 
 // Assigns units of the chip, such as BSSs and queue sets, to the bands. The list is empty if the card serves only one
 // band.
-int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
+Status QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
     return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_DBDC_CTRL), make_band_ctrl_cmd(ctrl, true));
 }
@@ -103,28 +103,28 @@ static bool QlCmdGetDbdcCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     return true;
 }
 
-int QlCmdGetDbdcCtrl(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
+Status QlCmdGetDbdcCtrl(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
 {
     const u16 expect = u16((band_ctrl_entry_count(ctrl) + 1) * sizeof(BandEntry));
     return send_cmd(pAd, __func__, fw_read_op(EXT_CMD_ID_DBDC_CTRL, expect, QlCmdGetDbdcCtrlRsp),
                     make_band_ctrl_cmd(ctrl, false), ctrl);
 }
 
-int QlCmdSetMacTxRx(VSMP_ADAPTER *pAd, u8 band, u8 enable)
+Status QlCmdSetMacTxRx(VSMP_ADAPTER *pAd, u8 band, u8 enable)
 {
     return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), std::array<u8, 4>{enable, band});
 }
 
-int QlCmdSetDfsTxStart(VSMP_ADAPTER *pAd, u8 band)
+Status QlCmdSetDfsTxStart(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u8 dfs_tx_start = 2;
     return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), std::array<u8, 4>{dfs_tx_start, band});
 }
 
-int QlCmdSetSnifferMode(VSMP_ADAPTER *pAd, std::span<const u8, 8> record)
+Status QlCmdSetSnifferMode(VSMP_ADAPTER *pAd, std::span<const u8, 8> record)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_SNIFFER_MODE, .flags = FW_SET, .rsp = EventExtCmdResult, .result = nullptr};
-    const int ret = send_cmd(pAd, __func__, op, std::span<const u8>(record));
+    const Status ret = send_cmd(pAd, __func__, op, std::span<const u8>(record));
     LOG(LOG_BF, LOG_OFF, "%s:(ret = %d) sniffer_mode:%d", __func__, ret, record[0]);
     return ret;
 }
@@ -163,7 +163,7 @@ static constexpr FwOp header_translation_op(RspHandler rsp)
 // Types of commands for header translation. The first byte of a command is its type.
 enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 };
 
-int CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
+Status CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
 {
     const u8 keep_order = swap == 0;
     return send_cmd(pAd, __func__, header_translation_op(CmdRxHdrTransUpdateRsp),
@@ -177,7 +177,7 @@ struct BlackListEntry {
 };
 WIRE_SIZE(BlackListEntry, 8);
 
-int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_type)
+Status CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_type)
 {
     return send_cmd(pAd, __func__, header_translation_op(CmdRxHdrTransBLUpdateRsp),
                     BlackListEntry{.type = TRANSLATION_BLACK_LIST,
@@ -189,7 +189,7 @@ int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_typ
 
 // --- additional own addresses, and keys -------------------------------------------------------------------------
 
-int QlCmdMuarConfigSet(VSMP_ADAPTER *pAd, const CMD_MUAR *muar)
+Status QlCmdMuarConfigSet(VSMP_ADAPTER *pAd, const CMD_MUAR *muar)
 {
     LOG(LOG_ANY, LOG_INFO, "%s:ucMuarModeSel = %d, ucForceClear = %d, ucEntryCnt = %d, ucAccessMode = %d", __func__,
         muar->mode, muar->force_clear, muar->count, muar->access_mode);
@@ -208,7 +208,7 @@ struct SecKey {
 };
 WIRE_SIZE(SecKey, 64);
 
-int QlCmdSecKeyReq(VSMP_ADAPTER *pAd, const SEC_KEY_CMD &key)
+Status QlCmdSecKeyReq(VSMP_ADAPTER *pAd, const SEC_KEY_CMD &key)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_SEC_KEY, .flags = CMD_FLAG_SET | CMD_FLAG_NEED_RSP};
     SecKey cmd{.add = key.Add,
@@ -240,13 +240,13 @@ static constexpr FwOp mac_info_op(u16 expect, RspHandler rsp)
     return fw_read_op(EXT_CMD_ID_GET_MAC_INFO, expect, rsp);
 }
 
-int QlCmdGetTsfTime(VSMP_ADAPTER *pAd, u8 hw_bssid, u32 tsf[2])
+Status QlCmdGetTsfTime(VSMP_ADAPTER *pAd, u8 hw_bssid, u32 tsf[2])
 {
     return send_cmd(pAd, __func__, mac_info_op(12, copy_reply<4, 8>), MacInfo{.kind = INFO_TSF, .index = hw_bssid},
                     std::span(tsf, 2));
 }
 
-int QlCmdGetChBusyCnt(VSMP_ADAPTER *pAd, u8 band, u32 *busy_time)
+Status QlCmdGetChBusyCnt(VSMP_ADAPTER *pAd, u8 band, u32 *busy_time)
 {
     return send_cmd(pAd, __func__, mac_info_op(8, copy_reply<4, 4>), MacInfo{.kind = INFO_CH_BUSY, .index = band},
                     busy_time);
@@ -275,7 +275,7 @@ static bool QlCmdGetEdcaRsp(CMD_MSG *msg, std::span<const u8> reply)
     return true;
 }
 
-int QlCmdGetEdca(VSMP_ADAPTER *pAd, CMD_EDCA *edca)
+Status QlCmdGetEdca(VSMP_ADAPTER *pAd, CMD_EDCA *edca)
 {
     MacInfo cmd{.kind = INFO_EDCA, .index = u8(std::min<u32>(edca->count, EDCA_ENTRY_MAX))};
     for (u32 i = 0; i < cmd.index; i++)
@@ -301,7 +301,7 @@ static bool QlCmdGetWifiInterruptCntRsp(CMD_MSG *msg, std::span<const u8> reply)
     return copy_reply_part(msg, reply, sizeof(InterruptCounts), length);
 }
 
-int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *pAd, u8 band, u8 count, u32 selector, u32 *counters)
+Status QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *pAd, u8 band, u8 count, u32 selector, u32 *counters)
 {
     const u16 expect = u16((count + 2) * sizeof(u32));
     return send_cmd(pAd, __func__, mac_info_op(expect, QlCmdGetWifiInterruptCntRsp),
@@ -339,7 +339,7 @@ struct TxStatisticQuery {
 };
 WIRE_SIZE(TxStatisticQuery, 8);
 
-int QlCmdGetTxStatistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *statistic)
+Status QlCmdGetTxStatistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *statistic)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_GET_TX_STATISTIC,
                       .flags = FW_READ,

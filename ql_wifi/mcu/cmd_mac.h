@@ -24,10 +24,10 @@ struct CMD_EDCA {
 };
 WIRE_SIZE(CMD_EDCA, 196);
 
-[[nodiscard]] int QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA);
+Status QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA);
 // Reads the EDCA parameters of some queues. The caller sets `count`, and the queue of each entry.
-[[nodiscard]] int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *);
-[[nodiscard]] int QlCmdSlotTimeSet(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
+Status QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *);
+Status QlCmdSlotTimeSet(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
 
 // --- protection -------------------------------------------------------------------------------------------------
 enum : u8 { PROTECT_RTS_THRESHOLD = 1, PROTECT_MODES = 2 };
@@ -44,20 +44,20 @@ struct CMD_PROTECT_MODES {
 };
 WIRE_SIZE(CMD_PROTECT_MODES, 12);
 
-[[nodiscard]] int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_RTS_THRESHOLD *);
-[[nodiscard]] int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_PROTECT_MODES *);
-[[nodiscard]] int QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // configures reverse direction grants
+Status QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_RTS_THRESHOLD *);
+Status QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_PROTECT_MODES *);
+Status QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // configures reverse direction grants
 
 // --- bands, receiver settings and additional own addresses ------------------------------------------------------
-[[nodiscard]] int QlCmdSetDbdcCtrl(VSMP_ADAPTER *, const DBDC_BAND_CTRL *);
-[[nodiscard]] int QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // reads the band of each entry
-[[nodiscard]] int QlCmdSetMacTxRx(VSMP_ADAPTER *, u8 band, u8 enable);
+Status QlCmdSetDbdcCtrl(VSMP_ADAPTER *, const DBDC_BAND_CTRL *);
+Status QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // reads the band of each entry
+Status QlCmdSetMacTxRx(VSMP_ADAPTER *, u8 band, u8 enable);
 // Allows a band to transmit again after a CAC.
-[[nodiscard]] int QlCmdSetDfsTxStart(VSMP_ADAPTER *, u8 band);
+Status QlCmdSetDfsTxStart(VSMP_ADAPTER *, u8 band);
 // Sends a record whose first byte is the sniffer mode.
-[[nodiscard]] int QlCmdSetSnifferMode(VSMP_ADAPTER *, std::span<const u8, 8> record);
-[[nodiscard]] int CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
-[[nodiscard]] int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
+Status QlCmdSetSnifferMode(VSMP_ADAPTER *, std::span<const u8, 8> record);
+Status CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
+Status CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
 
 struct MuarEntry {
     u8 index, reserved1;
@@ -70,7 +70,7 @@ struct CMD_MUAR {
     MuarEntry entry[2]; // only the first `count` entries are sent
 };
 WIRE_SIZE(CMD_MUAR, 28);
-[[nodiscard]] int QlCmdMuarConfigSet(VSMP_ADAPTER *, const CMD_MUAR *);
+Status QlCmdMuarConfigSet(VSMP_ADAPTER *, const CMD_MUAR *);
 
 // A key for QlCmdSecKeyReq(). The driver does not use this command: it sends keys as elements of the station table
 // (WtblSecurityKey).
@@ -80,13 +80,13 @@ struct SEC_KEY_CMD {
     u8 Value11, Value12, Value14; // bytes 11, 12 and 14 of the command
     std::span<const u8> Key;      // only the first 32 bytes are sent
 };
-[[nodiscard]] int QlCmdSecKeyReq(VSMP_ADAPTER *, const SEC_KEY_CMD &);
+Status QlCmdSecKeyReq(VSMP_ADAPTER *, const SEC_KEY_CMD &);
 
 // --- queries ----------------------------------------------------------------------------------------------------
 // Reads the TSF timer: tsf[0] becomes the low word, tsf[1] the high word.
-[[nodiscard]] int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]);
-[[nodiscard]] int QlCmdGetChBusyCnt(VSMP_ADAPTER *, u8 band, u32 *busy_time);
-[[nodiscard]] int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *, u8 band, u8 count, u32 selector, u32 *counters);
+Status QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]);
+Status QlCmdGetChBusyCnt(VSMP_ADAPTER *, u8 band, u32 *busy_time);
+Status QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *, u8 band, u8 count, u32 selector, u32 *counters);
 
 // Transmit statistics of a station. An answer contains only the values that `fields` selects.
 struct TX_STATISTIC {
@@ -99,4 +99,4 @@ struct TX_STATISTIC {
 WIRE_SIZE(TX_STATISTIC, 36);
 // Bits of TX_STATISTIC::fields.
 enum : u32 { TX_STATISTIC_COUNTS = 0x1, TX_STATISTIC_RESERVED = 0x2, TX_STATISTIC_RATE = 0x4 };
-[[nodiscard]] int QlCmdGetTxStatistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
+Status QlCmdGetTxStatistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);

@@ -4,8 +4,8 @@
 #include "ql_wifi/txbf/mu_reply.h"
 #include "ql_wifi/txbf/mura.h"
 
-int send_mu_mimo_cmd(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, std::span<const u8> payload,
-                     std::span<u8> values)
+Status send_mu_mimo_cmd(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, std::span<const u8> payload,
+                        std::span<u8> values)
 {
     const bool is_mura = request.ext == EXT_CMD_ID_MURA_CTRL;
     FwOp op{.ext = request.ext,

@@ -111,11 +111,11 @@ struct MU_REQUEST {
 
 // Sends a request. If the request has an answer, also waits for the answer and logs it. Returns 0 or an error. values:
 // memory for the values of the answer, if the caller needs them.
-int send_mu_mimo_cmd(VSMP_ADAPTER *, const char *name, const MU_REQUEST &, std::span<const u8> payload = {},
-                     std::span<u8> values = {});
+Status send_mu_mimo_cmd(VSMP_ADAPTER *, const char *name, const MU_REQUEST &, std::span<const u8> payload = {},
+                        std::span<u8> values = {});
 template <Wire P>
-int send_mu_mimo_cmd(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, const P &payload,
-                     std::span<u8> values = {})
+Status send_mu_mimo_cmd(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, const P &payload,
+                        std::span<u8> values = {})
 {
     return send_mu_mimo_cmd(pAd, name, request, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload),
                             values);

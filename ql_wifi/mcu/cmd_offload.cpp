@@ -28,7 +28,7 @@ void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u
                                       tim_pos + descriptor, buf.CsaIELocationInBeacon + descriptor));
 }
 
-int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, const BCN_OFFLOAD &offload)
+Status QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, const BCN_OFFLOAD &offload)
 {
     constexpr FwOp op{
         .ext = EXT_CMD_ID_BCN_OFFLOAD, .flags = FW_SET, .expect = FW_ANY_LENGTH, .rsp = EventExtCmdResult};
@@ -46,8 +46,8 @@ struct LedCtrl {
 };
 WIRE_SIZE(LedCtrl, 8);
 
-int DuvozLedEnhanceOP(VSMP_ADAPTER *pAd, u8 led, u8 flag1, u8 flag2, u8 flag3, u8 mode, u8 value1, u8 value2,
-                      u8 command)
+Status DuvozLedEnhanceOP(VSMP_ADAPTER *pAd, u8 led, u8 flag1, u8 flag2, u8 flag3, u8 mode, u8 value1, u8 value2,
+                         u8 command)
 {
     const LedCtrl cmd{
         .led = led,
@@ -59,7 +59,7 @@ int DuvozLedEnhanceOP(VSMP_ADAPTER *pAd, u8 led, u8 flag1, u8 flag2, u8 flag3, u
     hex_dump("DuvozLedOPEnhance: ", &cmd, sizeof cmd);
     FwOp op = fw_send_only_op(EXT_CMD_ID_LED_CTRL);
     op.result = nullptr;
-    const int ret = send_cmd(pAd, __func__, op, cmd);
+    const Status ret = send_cmd(pAd, __func__, op, cmd);
     LOG(LOG_FW, ret ? LOG_ERROR : LOG_INFO, ret ? "%s: Fail!" : "%s: Success!", __func__);
     LOG(LOG_FW, LOG_INFO, "%s:(ret = %d)", __func__, ret);
     return ret;
@@ -69,7 +69,7 @@ struct LedBehaviour {
     le32 led, behaviour;
 };
 
-int QlCmdLEDCtrl(VSMP_ADAPTER *pAd, u32 led, u32 behaviour)
+Status QlCmdLEDCtrl(VSMP_ADAPTER *pAd, u32 led, u32 behaviour)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_LED_CTRL, .flags = 0};
     LOG(LOG_FW, LOG_INFO, "%s: --> LEDNumber: %x, LEDBehavior: %d", __func__, led, behaviour);

@@ -19,7 +19,8 @@ struct BCN_OFFLOAD {
     u8 csa_count, reserved525[3];
 };
 WIRE_SIZE(BCN_OFFLOAD, 528);
-[[nodiscard]] int QlCmdBcnOffloadSet(VSMP_ADAPTER *, const BCN_OFFLOAD &);
+Status QlCmdBcnOffloadSet(VSMP_ADAPTER *, const BCN_OFFLOAD &);
 
-int DuvozLedEnhanceOP(VSMP_ADAPTER *, u8 led, u8 flag1, u8 flag2, u8 flag3, u8 mode, u8 value1, u8 value2, u8 command);
-[[nodiscard]] int QlCmdLEDCtrl(VSMP_ADAPTER *, u32 led, u32 behaviour);
+Status DuvozLedEnhanceOP(VSMP_ADAPTER *, u8 led, u8 flag1, u8 flag2, u8 flag3, u8 mode, u8 value1, u8 value2,
+                         u8 command);
+Status QlCmdLEDCtrl(VSMP_ADAPTER *, u32 led, u32 behaviour);

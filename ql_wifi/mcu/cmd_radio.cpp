@@ -14,7 +14,7 @@ struct PmState {
 };
 WIRE_SIZE(PmState, 32);
 
-int QlCmdExtPmStateCtrl(VSMP_ADAPTER *pAd, PM_STATE_CFG cfg)
+Status QlCmdExtPmStateCtrl(VSMP_ADAPTER *pAd, PM_STATE_CFG cfg)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_PM_STATE_CTRL,
                       .flags = FW_SET,
@@ -30,7 +30,7 @@ int QlCmdExtPmStateCtrl(VSMP_ADAPTER *pAd, PM_STATE_CFG cfg)
     return send_cmd(pAd, __func__, op, cmd);
 }
 
-int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *pAd, u32 wlan_idx_and_bit)
+Status QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *pAd, u32 wlan_idx_and_bit)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_PWR_MGT_BIT_WIFI,
                       .flags = FW_SET,
@@ -42,13 +42,13 @@ int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *pAd, u32 wlan_idx_and_bit)
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{wlan_idx, bit});
 }
 
-int QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *pAd, u32 band_and_on)
+Status QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *pAd, u32 band_and_on)
 {
     const u8 band = u8(band_and_on), on = u8(band_and_on >> 8) != 0;
     return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_GREENAP_CTRL), std::array<u8, 4>{band, on});
 }
 
-int QlCmdWiFiRxDisable(VSMP_ADAPTER *pAd)
+Status QlCmdWiFiRxDisable(VSMP_ADAPTER *pAd)
 {
     constexpr u8 disable = 1;
     LOG(LOG_FW, LOG_INFO, "%s: WiFiRxDisable = %d", __func__, disable);
@@ -60,7 +60,7 @@ static bool CmdWifiHifCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     return log_ext_result(__func__, LOG_TRACE, reply) && copy_reply_part(msg, reply, 0, sizeof(ExtCmdResult));
 }
 
-int QlCmdWifiHifCtrl(VSMP_ADAPTER *pAd, u8 band, u8 operation, le32 reply[2])
+Status QlCmdWifiHifCtrl(VSMP_ADAPTER *pAd, u8 band, u8 operation, le32 reply[2])
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_WIFI_HIF_CTRL,
                       .flags = FW_SET,
@@ -84,8 +84,8 @@ struct ThermalProtect {
 };
 WIRE_SIZE(ThermalProtect, 16);
 
-int QlCmdThermalProtect(VSMP_ADAPTER *pAd, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
-                        u8 rf_off_en, s8 rf_off_th, u8 type)
+Status QlCmdThermalProtect(VSMP_ADAPTER *pAd, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
+                           u8 rf_off_en, s8 rf_off_th, u8 type)
 {
     return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_THERMAL_PROTECT),
                     ThermalProtect{.high_en = high_en,
@@ -98,7 +98,7 @@ int QlCmdThermalProtect(VSMP_ADAPTER *pAd, u8 high_en, s8 high_th, u8 low_en, s8
                                    .type = type});
 }
 
-int QlCmdThermalProtectAdmitDuty(VSMP_ADAPTER *pAd, u32 duty0, u32 duty1, u32 duty2, u32 duty3)
+Status QlCmdThermalProtectAdmitDuty(VSMP_ADAPTER *pAd, u32 duty0, u32 duty1, u32 duty2, u32 duty3)
 {
     return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_THERMAL_PROTECT),
                     ThermalProtect{.is_duty = 1, .duty = {u8(duty0), u8(duty1), u8(duty2), u8(duty3)}});
@@ -112,7 +112,7 @@ static bool QlCmdGetThermalSensorResultRsp(CMD_MSG *msg, std::span<const u8> rep
     return true;
 }
 
-int QlCmdGetThermalSensorResult(VSMP_ADAPTER *pAd, u8 action, u32 *result)
+Status QlCmdGetThermalSensorResult(VSMP_ADAPTER *pAd, u8 action, u32 *result)
 {
     constexpr FwOp op = fw_read_op(EXT_CMD_ID_GET_THERMAL_SENSOR, 8, QlCmdGetThermalSensorResultRsp);
     LOG(LOG_FW, LOG_INFO, "%s: Action = %d", __func__, action);
@@ -121,18 +121,18 @@ int QlCmdGetThermalSensorResult(VSMP_ADAPTER *pAd, u8 action, u32 *result)
 
 // --- detectors --------------------------------------------------------------------------------------------------
 
-int QlCmdRddCtrl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
+Status QlCmdRddCtrl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 {
     FwOp op = fw_set_op(EXT_CMD_ID_RDD_CTRL);
     op.result = nullptr;
     LOG(LOG_FW, LOG_TRACE, "[QlCmdRddCtrl] dispath CMD start");
-    const int ret = send_cmd(pAd, __func__, op, std::array<u8, 4>{control, detector, input});
+    const Status ret = send_cmd(pAd, __func__, op, std::array<u8, 4>{control, detector, input});
     LOG(LOG_FW, LOG_TRACE, "[QlCmdRddCtrl] dispath CMD complete");
     LOG(LOG_FW, LOG_TRACE, "[QlCmdRddCtrl] ret = %d", ret);
     return ret;
 }
 
-int QlCmdEDCCACtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
+Status QlCmdEDCCACtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
     return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_EDCCA_CTRL), std::array<u8, 4>{on, band});
 }
@@ -146,7 +146,7 @@ struct TmrCtrl {
 };
 WIRE_SIZE(TmrCtrl, 12);
 
-int CmdExtSetTmrCR(VSMP_ADAPTER *pAd, u8 role, u8 band)
+Status CmdExtSetTmrCR(VSMP_ADAPTER *pAd, u8 role, u8 band)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_TMR_CTRL, .flags = FW_SEND_ONLY, .result = FW_RESULT_RET};
     constexpr s32 responder_offset = -204;
@@ -159,13 +159,13 @@ int CmdExtSetTmrCR(VSMP_ADAPTER *pAd, u8 role, u8 band)
                             .offset = u32(is_responder ? responder_offset : 0)});
 }
 
-int QlCmdTmrCal(VSMP_ADAPTER *pAd, u8 mode, u8 is_5g, u8 setting, u8 value4, u8 value5)
+Status QlCmdTmrCal(VSMP_ADAPTER *pAd, u8 mode, u8 is_5g, u8 setting, u8 value4, u8 value5)
 {
     return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_TMR_CAL),
                     std::array<u8, 8>{mode, is_5g, setting, value4, value5});
 }
 
-int QlCmdTOAECalCtrl(VSMP_ADAPTER *pAd, u8 control)
+Status QlCmdTOAECalCtrl(VSMP_ADAPTER *pAd, u8 control)
 {
     return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_TOAE_CAL_CTRL), std::array<u8, 4>{control});
 }

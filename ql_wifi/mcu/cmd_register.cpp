@@ -12,13 +12,13 @@ struct RfRegister {
 };
 WIRE_SIZE(RfRegister, 12);
 
-int QlCmdRFRegAccessRead(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 *value)
+Status QlCmdRFRegAccessRead(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 *value)
 {
     return send_cmd(pAd, __func__, fw_read_op(EXT_CMD_ID_RF_REG_ACCESS, sizeof(RfRegister), copy_reply<8, 4>),
                     RfRegister{rf_idx, offset}, value);
 }
 
-int QlCmdRFRegAccessWrite(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 value)
+Status QlCmdRFRegAccessWrite(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 value)
 {
     return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_RF_REG_ACCESS), RfRegister{rf_idx, offset, value});
 }
@@ -66,7 +66,8 @@ static bool CmdMultipleRfRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply)
 }
 
 template <class Entry>
-static int send_register_list(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, u32 num, FwReply reply, Entry entry)
+static Status send_register_list(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, u32 num, FwReply reply,
+                                 Entry entry)
 {
     CMD_MSG *msg = alloc_cmd(pAd, op, num * sizeof(RegisterEntry), reply);
     for (u32 i = 0; msg && i < num; i++)
@@ -74,7 +75,7 @@ static int send_register_list(VSMP_ADAPTER *pAd, const char *name, const FwOp &o
     return send_built_cmd(pAd, name, op, msg);
 }
 
-int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *pAd, REG_ACCESS *list, u32 num)
+Status QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *pAd, REG_ACCESS *list, u32 num)
 {
     const FwOp op =
         fw_read_op(EXT_CMD_ID_MULTIPLE_REG_ACCESS, u16(offsetof(RegisterList, entry) + num * sizeof(RegisterEntry)),
@@ -88,7 +89,7 @@ static constexpr FwOp register_list_write_op(RspHandler rsp)
     return {.ext = EXT_CMD_ID_MULTIPLE_REG_ACCESS, .flags = FW_SET, .expect = sizeof(RegisterList), .rsp = rsp};
 }
 
-int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *pAd, const REG_ACCESS *list, u32 num)
+Status QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *pAd, const REG_ACCESS *list, u32 num)
 {
     return send_register_list(
         pAd, __func__, register_list_write_op(CmdMultipleMacRegAccessWriteCb), num, {}, [list](u32 i) {
@@ -97,7 +98,7 @@ int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *pAd, const REG_ACCESS *list, u3
         });
 }
 
-int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *pAd, u8 rf_idx, const REG_ACCESS *list, u32 num)
+Status QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *pAd, u8 rf_idx, const REG_ACCESS *list, u32 num)
 {
     return send_register_list(
         pAd, __func__, register_list_write_op(CmdMultipleRfRegAccessWriteCb), num, {}, [rf_idx, list](u32 i) {
@@ -107,7 +108,7 @@ int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *pAd, u8 rf_idx, const REG_ACCESS
 
 // --- one register, also while the firmware is not running -------------------------------------------------------
 
-int CmdIOWrite32(VSMP_ADAPTER *pAd, u32 address, u32 value)
+Status CmdIOWrite32(VSMP_ADAPTER *pAd, u32 address, u32 value)
 {
     if (pAd->ctl.fw_state != FW_STATE_RUNNING)
         return CmdInitAccessRegWrite(pAd, address, value);
@@ -130,13 +131,13 @@ struct InitRegister {
 };
 WIRE_SIZE(InitRegister, 12);
 
-int CmdInitAccessRegWrite(VSMP_ADAPTER *pAd, u32 address, u32 value)
+Status CmdInitAccessRegWrite(VSMP_ADAPTER *pAd, u32 address, u32 value)
 {
     constexpr FwOp op{.flags = FW_SEND_ONLY, .cmd = CMD_ID_INIT_ACCESS_REG, .result = FW_RESULT_RET};
     return send_cmd(pAd, __func__, op, InitRegister{.write = 1, .address = address, .value = value});
 }
 
-int CmdInitAccessRegRead(VSMP_ADAPTER *pAd, u32 address, u32 *value)
+Status CmdInitAccessRegRead(VSMP_ADAPTER *pAd, u32 address, u32 *value)
 {
     constexpr FwOp op{
         .flags = FW_READ, .expect = 8, .rsp = copy_reply<4, 4>, .cmd = CMD_ID_INIT_ACCESS_REG, .result = FW_RESULT_RET};
@@ -147,7 +148,7 @@ struct Register {
     le32 address, value;
 };
 
-int CmdAccessRegWrite(VSMP_ADAPTER *pAd, u32 address, u32 value)
+Status CmdAccessRegWrite(VSMP_ADAPTER *pAd, u32 address, u32 value)
 {
     constexpr FwOp op{.flags = FW_SEND_ONLY, .cmd = CMD_ID_ACCESS_REG, .result = FW_RESULT_RET};
     return send_cmd(pAd, __func__, op, Register{address, value});
@@ -163,7 +164,7 @@ static bool CmdAccessRegReadCb(CMD_MSG *msg, std::span<const u8> reply)
 
 // Reads a register while the firmware is running. The reply to this command is not an extended event. Even a reply of
 // exactly the expected length is therefore accepted only with CMD_FLAG_RSP_LEN_GE.
-int CmdAccessRegRead(VSMP_ADAPTER *pAd, u32 address, u32 *value)
+Status CmdAccessRegRead(VSMP_ADAPTER *pAd, u32 address, u32 *value)
 {
     constexpr FwOp op{.flags = u8(FW_READ) | CMD_FLAG_RSP_LEN_GE,
                       .expect = 8,
@@ -181,7 +182,7 @@ struct MemDump {
 };
 WIRE_SIZE(MemDump, 68);
 
-int QlCmdMemDump(VSMP_ADAPTER *pAd, u32 address, u8 data[MEM_DUMP_SIZE])
+Status QlCmdMemDump(VSMP_ADAPTER *pAd, u32 address, u8 data[MEM_DUMP_SIZE])
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_MEM_DUMP,
                       .flags = CMD_FLAG_NEED_RSP | CMD_FLAG_NEED_WAIT | CMD_FLAG_SET,

@@ -50,7 +50,7 @@ static bool QlCmdATERFTestResp(CMD_MSG *msg, std::span<const u8> reply)
     return true;
 }
 
-static int QlCmdRfTest(VSMP_ADAPTER *pAd, RF_TEST_CMD cmd, u16 rsp_len = RF_RSP_LEN)
+static Status QlCmdRfTest(VSMP_ADAPTER *pAd, RF_TEST_CMD cmd, u16 rsp_len = RF_RSP_LEN)
 {
     const FwOp op{
         .ext = EXT_CMD_ID_RF_TEST, .flags = FW_SET, .expect = rsp_len, .rsp = QlCmdATERFTestResp, .wait_ms = 5000};
@@ -58,7 +58,7 @@ static int QlCmdRfTest(VSMP_ADAPTER *pAd, RF_TEST_CMD cmd, u16 rsp_len = RF_RSP_
     return send_cmd(pAd, __func__, op, cmd);
 }
 
-int QlCmdRfTestSwitchMode(VSMP_ADAPTER *pAd, u32 mode, u8 icap_len, u16 rsp_len)
+Status QlCmdRfTestSwitchMode(VSMP_ADAPTER *pAd, u32 mode, u8 icap_len, u16 rsp_len)
 {
     constexpr u32 capture_mode = 3;
     return QlCmdRfTest(
@@ -67,7 +67,7 @@ int QlCmdRfTestSwitchMode(VSMP_ADAPTER *pAd, u32 mode, u8 icap_len, u16 rsp_len)
         rsp_len);
 }
 
-int QlCmdRfTestFunction(VSMP_ADAPTER *pAd, RF_TEST_FUNC func, u16 rsp_len)
+Status QlCmdRfTestFunction(VSMP_ADAPTER *pAd, RF_TEST_FUNC func, u16 rsp_len)
 {
     constexpr u8 icap_len = 120;
     return QlCmdRfTest(pAd, {.action = RF_FUNCTION, .icap_len = icap_len, .func = func}, rsp_len);
@@ -89,7 +89,7 @@ struct TxTone {
     le32 dc_offset_i, dc_offset_q, band;
 };
 
-int QlCmdTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
+Status QlCmdTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, Control:%d, AntIndex:%d, ToneType:%d, ToneFreq:%d", __func__, tone.Start, tone.AntIndex,
         tone.ToneType, tone.ToneFreq);
@@ -107,7 +107,7 @@ int QlCmdTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
     return QlCmdRfTestFunction(pAd, make_rf_test_request(RF_TX_TONE_START, data), RF_RSP_LEN);
 }
 
-int QlCmdTxTonePower(VSMP_ADAPTER *pAd, u32 func_idx, u8 power, u8 antenna, u8 band)
+Status QlCmdTxTonePower(VSMP_ADAPTER *pAd, u32 func_idx, u8 power, u8 antenna, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, type:%d, dec:%d, TxAntennaSel: %d", __func__, func_idx, power, antenna);
     const u8 ant = antenna >= 5 ? antenna - 1 : antenna;
@@ -135,7 +135,7 @@ struct TxContinuous {
     u8 band, txfd_mode;
 };
 
-int QlCmdTxContinous(VSMP_ADAPTER *pAd, const TX_CONTINUOUS_CFG &tx)
+Status QlCmdTxContinous(VSMP_ADAPTER *pAd, const TX_CONTINUOUS_CFG &tx)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, mode:0x%x, bw:0x%x, prich(Control CH):0x%x, mcs:0x%x", __func__, tx.PhyMode, tx.Bw,
         tx.PriCh, tx.Mcs);
@@ -164,7 +164,7 @@ static FwOp rf_test_op_with_default_wait()
     return op;
 }
 
-int CmdTxContinous(VSMP_ADAPTER *pAd, u8 phy_mode, u8 bw, u8 control_channel, u8 mcs, u8 wf_sel, u8 start)
+Status CmdTxContinous(VSMP_ADAPTER *pAd, u8 phy_mode, u8 bw, u8 control_channel, u8 mcs, u8 wf_sel, u8 start)
 {
     const bool wide = bw == BW_40 || bw == BW_80;
     const OldTxContinuous data{.central_channel = u8(control_channel + (wide ? 2 : 0)),
@@ -176,7 +176,7 @@ int CmdTxContinous(VSMP_ADAPTER *pAd, u8 phy_mode, u8 bw, u8 control_channel, u8
                     RF_TEST_CMD{.action = RF_FUNCTION, .func = make_rf_test_request(func_idx, data)});
 }
 
-int CmdTxTonePower(VSMP_ADAPTER *pAd, u32 type, u8 antenna_sel, u8 decrement)
+Status CmdTxTonePower(VSMP_ADAPTER *pAd, u32 type, u8 antenna_sel, u8 decrement)
 {
     const u8 ant = antenna_sel > 2 ? antenna_sel - 1 : antenna_sel;
     return send_cmd(
@@ -191,7 +191,7 @@ struct Calibration {
     u8 band;
 };
 
-int QlCmdDoCalibration(VSMP_ADAPTER *pAd, u32 func_idx, u32 items, u8 band)
+Status QlCmdDoCalibration(VSMP_ADAPTER *pAd, u32 func_idx, u32 items, u8 band)
 {
     constexpr u16 everything_len = 112;
     LOG(LOG_FW, LOG_TRACE, "%s, func_idx:%x, func_data:%x, band_idx:%x", __func__, func_idx, items, band);
@@ -199,19 +199,19 @@ int QlCmdDoCalibration(VSMP_ADAPTER *pAd, u32 func_idx, u32 items, u8 band)
                                items == CALIBRATE_ALL ? everything_len : RF_RSP_LEN);
 }
 
-int QlCmdSetCalDump(VSMP_ADAPTER *pAd, u32 enable)
+Status QlCmdSetCalDump(VSMP_ADAPTER *pAd, u32 enable)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, IsEnable = %d", __func__, enable);
     return QlCmdRfTestFunction(pAd, make_rf_test_request(RF_CAL_DUMP, le32(enable)), RF_RSP_LEN);
 }
 
-int QlCmdSetRDDTest(VSMP_ADAPTER *pAd, u32 start)
+Status QlCmdSetRDDTest(VSMP_ADAPTER *pAd, u32 start)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, IsStart:%d", __func__, start);
     return QlCmdRfTestFunction(pAd, make_rf_test_request(RF_RDD_TEST, le32(start)), RF_RSP_LEN);
 }
 
-int QlCmdSetRDDTestExt(VSMP_ADAPTER *pAd, u32 detector, u32 input, u32 start)
+Status QlCmdSetRDDTestExt(VSMP_ADAPTER *pAd, u32 detector, u32 input, u32 start)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, rdd_num:%u, IsStart:%d", __func__, detector, start);
     if (pAd->ChipID != CHIP_ID_QL5290)
@@ -250,20 +250,20 @@ RF_TEST_FUNC make_icap_request(u32 func_idx, const ICAP_PARAM &icap)
                                                     .bw = icap.BW});
 }
 
-static int send_icap_request(VSMP_ADAPTER *pAd, const char *name, const RF_TEST_FUNC &func)
+static Status send_icap_request(VSMP_ADAPTER *pAd, const char *name, const RF_TEST_FUNC &func)
 {
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", name);
-    const int ret = QlCmdRfTest(pAd, {.action = RF_FUNCTION, .func = func});
+    const Status ret = QlCmdRfTest(pAd, {.action = RF_FUNCTION, .func = func});
     LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", name);
     return ret;
 }
 
-int QlCmdRfTestIcapParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
+Status QlCmdRfTestIcapParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
 {
     return send_icap_request(pAd, __func__, make_icap_request(RF_ICAP_PARAM, icap));
 }
 
-int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *pAd)
+Status QlCmdRfTestIcapResultGet(VSMP_ADAPTER *pAd)
 {
     return send_icap_request(pAd, __func__, RF_TEST_FUNC{.FuncIndex = RF_ICAP_RESULT});
 }
@@ -279,7 +279,7 @@ struct AdcTest {
     u8 ant, bw, sx, band, run_type, f_type;
 };
 
-int QlCmdRfTestSetADC(VSMP_ADAPTER *pAd, u32 channel_freq, u8 ant, u8 bw, u8 sx, u8 band, u8 run_type, u8 f_type)
+Status QlCmdRfTestSetADC(VSMP_ADAPTER *pAd, u32 channel_freq, u8 ant, u8 bw, u8 sx, u8 band, u8 run_type, u8 f_type)
 {
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetADC>") "\t\t\t\tChannelFreq = %d \n\t\t\t\tAntIndex = %d \n\t\t\t\tBW = %d \n"
@@ -291,7 +291,7 @@ int QlCmdRfTestSetADC(VSMP_ADAPTER *pAd, u32 channel_freq, u8 ant, u8 bw, u8 sx,
               .func = make_rf_test_request(RF_ADC, AdcTest{channel_freq, ant, bw, sx, band, run_type, f_type})});
 }
 
-int QlCmdRfTestSetRxGain(VSMP_ADAPTER *pAd, u8 lpf_gain, u8 lna, u8 band, u8 ant)
+Status QlCmdRfTestSetRxGain(VSMP_ADAPTER *pAd, u8 lpf_gain, u8 lna, u8 band, u8 ant)
 {
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetRxGain>") "\t\t\t\tLPFG = %d \n\t\t\t\tLNA = %d \n\t\t\t\tDbdcIdx = %d \n"
@@ -306,7 +306,7 @@ struct ToneGenerator {
     u8 power_idx, band;
 };
 
-int QlCmdRfTestSetTTG(VSMP_ADAPTER *pAd, u32 channel_freq, u32 tone_freq, u8 power_idx, u8 band)
+Status QlCmdRfTestSetTTG(VSMP_ADAPTER *pAd, u32 channel_freq, u32 tone_freq, u8 power_idx, u8 band)
 {
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetTTG>") "\t\t\t\tChannelFreq = %d \n\t\t\t\tToneFreq = %d \n\t\t\t\tTTGPwrIdx = %d \n"
@@ -317,7 +317,7 @@ int QlCmdRfTestSetTTG(VSMP_ADAPTER *pAd, u32 channel_freq, u32 tone_freq, u8 pow
                         .func = make_rf_test_request(RF_TTG, ToneGenerator{channel_freq, tone_freq, power_idx, band})});
 }
 
-int QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *pAd, u8 enable, u8 band, u8 ant)
+Status QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *pAd, u8 enable, u8 band, u8 ant)
 {
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetTTGOnOff>") "\t\t\t\tTTGEnable = %d \n\t\t\t\tDbdcIdx = %d \n\t\t\t\tAntIndex = %d \n\n",

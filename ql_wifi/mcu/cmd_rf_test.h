@@ -9,14 +9,14 @@ struct VSMP_ADAPTER;
 
 // Selects the mode of the RF test. mode: 0 is normal operation, 3 is the capture of samples. icap_len: length of the
 // capture, sent only with mode 3.
-[[nodiscard]] int QlCmdRfTestSwitchMode(VSMP_ADAPTER *, u32 mode, u8 icap_len, u16 rsp_len);
+Status QlCmdRfTestSwitchMode(VSMP_ADAPTER *, u32 mode, u8 icap_len, u16 rsp_len);
 
 struct RF_TEST_FUNC {
     le32 FuncIndex;
     u8 data[44]; // format depends on FuncIndex
 };
 WIRE_SIZE(RF_TEST_FUNC, 48);
-[[nodiscard]] int QlCmdRfTestFunction(VSMP_ADAPTER *, RF_TEST_FUNC, u16 rsp_len);
+Status QlCmdRfTestFunction(VSMP_ADAPTER *, RF_TEST_FUNC, u16 rsp_len);
 
 // --- transmission -----------------------------------------------------------------------------------------------
 struct TX_TONE_CFG {
@@ -24,29 +24,29 @@ struct TX_TONE_CFG {
     u8 BandIdx, AntIndex, ToneType, ToneFreq;
     u32 DcOffset_I, DcOffset_Q, Band;
 };
-[[nodiscard]] int QlCmdTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
+Status QlCmdTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
 // Sets one of the tone's two power values. func_idx: 7 for the first value, 8 for the second.
-[[nodiscard]] int QlCmdTxTonePower(VSMP_ADAPTER *, u32 func_idx, u8 power, u8 antenna, u8 band);
+Status QlCmdTxTonePower(VSMP_ADAPTER *, u32 func_idx, u8 power, u8 antenna, u8 band);
 
 struct TX_CONTINUOUS_CFG {
     u8 Start; // 1: starts the transmission, 0: stops it
     u8 PhyMode, Bw, PriCh, CentralCh, Mcs, WfSel, TxfdMode;
     u32 Band;
 };
-[[nodiscard]] int QlCmdTxContinous(VSMP_ADAPTER *, const TX_CONTINUOUS_CFG &);
+Status QlCmdTxContinous(VSMP_ADAPTER *, const TX_CONTINUOUS_CFG &);
 
 // CmdTxContinous() and CmdTxTonePower() are older forms of QlCmdTxContinous() and QlCmdTxTonePower(). The driver does
 // not use them.
-[[nodiscard]] int CmdTxContinous(VSMP_ADAPTER *, u8 phy_mode, u8 bw, u8 control_channel, u8 mcs, u8 wf_sel, u8 start);
-[[nodiscard]] int CmdTxTonePower(VSMP_ADAPTER *, u32 type, u8 antenna_sel, u8 decrement);
+Status CmdTxContinous(VSMP_ADAPTER *, u8 phy_mode, u8 bw, u8 control_channel, u8 mcs, u8 wf_sel, u8 start);
+Status CmdTxTonePower(VSMP_ADAPTER *, u32 type, u8 antenna_sel, u8 decrement);
 
 // --- calibration and detectors ----------------------------------------------------------------------------------
 constexpr u32 CALIBRATE_ALL = 0x80000000;
 // Runs calibrations, or switches them off. func_idx: 1 runs the calibrations in `items`, 2 bypasses them.
-[[nodiscard]] int QlCmdDoCalibration(VSMP_ADAPTER *, u32 func_idx, u32 items, u8 band);
-[[nodiscard]] int QlCmdSetCalDump(VSMP_ADAPTER *, u32 enable);
-[[nodiscard]] int QlCmdSetRDDTest(VSMP_ADAPTER *, u32 start);
-[[nodiscard]] int QlCmdSetRDDTestExt(VSMP_ADAPTER *, u32 detector, u32 input, u32 start);
+Status QlCmdDoCalibration(VSMP_ADAPTER *, u32 func_idx, u32 items, u8 band);
+Status QlCmdSetCalDump(VSMP_ADAPTER *, u32 enable);
+Status QlCmdSetRDDTest(VSMP_ADAPTER *, u32 start);
+Status QlCmdSetRDDTestExt(VSMP_ADAPTER *, u32 detector, u32 input, u32 start);
 
 // --- capture of samples -----------------------------------------------------------------------------------------
 struct ICAP_PARAM {
@@ -56,13 +56,12 @@ struct ICAP_PARAM {
 };
 // Builds a request with the parameters of a capture, and logs the parameters.
 RF_TEST_FUNC make_icap_request(u32 func_idx, const ICAP_PARAM &);
-[[nodiscard]] int QlCmdRfTestIcapParamSet(VSMP_ADAPTER *, const ICAP_PARAM &);
-[[nodiscard]] int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // passes the result to the driver's test mode
+Status QlCmdRfTestIcapParamSet(VSMP_ADAPTER *, const ICAP_PARAM &);
+Status QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // passes the result to the driver's test mode
 
 // --- receiver tests ---------------------------------------------------------------------------------------------
-[[nodiscard]] int QlCmdRfTestSetADC(VSMP_ADAPTER *, u32 channel_freq, u8 ant, u8 bw, u8 sx, u8 band, u8 run_type,
-                                    u8 f_type);
-[[nodiscard]] int QlCmdRfTestSetRxGain(VSMP_ADAPTER *, u8 lpf_gain, u8 lna, u8 band, u8 ant);
+Status QlCmdRfTestSetADC(VSMP_ADAPTER *, u32 channel_freq, u8 ant, u8 bw, u8 sx, u8 band, u8 run_type, u8 f_type);
+Status QlCmdRfTestSetRxGain(VSMP_ADAPTER *, u8 lpf_gain, u8 lna, u8 band, u8 ant);
 // Configures the tone generator.
-[[nodiscard]] int QlCmdRfTestSetTTG(VSMP_ADAPTER *, u32 channel_freq, u32 tone_freq, u8 power_idx, u8 band);
-[[nodiscard]] int QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *, u8 enable, u8 band, u8 ant);
+Status QlCmdRfTestSetTTG(VSMP_ADAPTER *, u32 channel_freq, u32 tone_freq, u8 power_idx, u8 band);
+Status QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *, u8 enable, u8 band, u8 ant);

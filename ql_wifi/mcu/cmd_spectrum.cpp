@@ -16,7 +16,7 @@ enum : u8 { SAMPLES = 0, GAINS = 1 }; // index of SPECTRUM_CAPTURE::File
 
 enum : u32 { SPECTRUM_SET_PARAM = 0, SPECTRUM_DUMP = 2 }; // RF_TEST_FUNC::FuncIndex
 
-static int QlCmdWifiSpectrum(VSMP_ADAPTER *pAd, const RF_TEST_FUNC &func)
+static Status QlCmdWifiSpectrum(VSMP_ADAPTER *pAd, const RF_TEST_FUNC &func)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_WIFI_SPECTRUM,
                       .flags = FW_SET,
@@ -26,12 +26,12 @@ static int QlCmdWifiSpectrum(VSMP_ADAPTER *pAd, const RF_TEST_FUNC &func)
                       .log = LOG_TRACE};
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
     LOG(LOG_FW, LOG_TRACE, "%s: FuncIndex = %d", __func__, u32(func.FuncIndex));
-    const int ret = send_cmd(pAd, __func__, op, func);
+    const Status ret = send_cmd(pAd, __func__, op, func);
     LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
     return ret;
 }
 
-int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
+Status QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
 {
     return QlCmdWifiSpectrum(pAd, make_icap_request(SPECTRUM_SET_PARAM, icap));
 }
@@ -81,9 +81,9 @@ int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd
 
 // Closes both files, if they are open. Returns 1 if the last data of a file could not be written. The files are closed
 // even then.
-static int close_capture_files(SPECTRUM_CAPTURE &capture)
+static Status close_capture_files(SPECTRUM_CAPTURE &capture)
 {
-    int status = STATUS_OK;
+    Status status = STATUS_OK;
     for (u32 i = 0; i < SPECTRUM_FILE_NUM; i++) {
         const int error = capture.File[i] ? VsmpOSFileClose(capture.File[i]) : 0;
         capture.File[i] = nullptr;
@@ -95,14 +95,15 @@ static int close_capture_files(SPECTRUM_CAPTURE &capture)
     return status;
 }
 
-static int open_capture_files(SPECTRUM_CAPTURE &capture)
+static Status open_capture_files(SPECTRUM_CAPTURE &capture)
 {
     constexpr u32 owner_only = 0600;
     for (u32 i = 0; i < SPECTRUM_FILE_NUM; i++) {
         if (VsmpOSFileOpen(&capture.File[i], kPaths[i], OS_FILE_DUMP, owner_only) == 0)
             continue;
         LOG(LOG_ANY, LOG_ERROR, "--> Error opening %s", kPaths[i]);
-        close_capture_files(capture);
+        // a file that could not be written was logged, and the capture has failed already
+        ignore_failure(close_capture_files(capture));
         return STATUS_FAIL;
     }
     return STATUS_OK;
@@ -120,14 +121,16 @@ static int dump_capture_to_files(VSMP_ADAPTER *pAd)
     // If this command fails, no samples will come.
     if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) {
         capture.DataCounter = 0;
-        close_capture_files(capture);
+        // a file that could not be written was logged, and the capture has failed already
+        ignore_failure(close_capture_files(capture));
         return STATUS_FAIL;
     }
     if (wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(wait_ms)))
         return int(capture.Status);
     LOG(LOG_ANY, LOG_ERROR, "Dump data timeout");
     capture.DataCounter = 0;
-    close_capture_files(capture);
+    // a file that could not be written was logged, and the capture has failed already
+    ignore_failure(close_capture_files(capture));
     return STATUS_FAIL;
 }
 

@@ -8,7 +8,7 @@
 
 // Returns the capture node: the point in the receiver where the chip takes samples.
 u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *);
-[[nodiscard]] int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
+Status QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
 // QlCmdWifiSpectrumResultGet() returns this value if the firmware did not read or write a register.
 constexpr int CAPTURE_UNKNOWN = 2;
 // Returns 1 while the capture is running. After the end of the capture, switches the capture off and returns 0. Returns

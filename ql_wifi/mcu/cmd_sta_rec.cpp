@@ -256,13 +256,13 @@ RecordStatus send_sta_rec_command(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
         return {.status = send_built_cmd(pAd, "CmdExtStaRecUpdate", kStaRec, msg)};
     u8 unanswered = 0;
     msg->attr.unanswered = &unanswered;
-    const int status = send_built_cmd(pAd, "CmdExtStaRecUpdate", kStaRec, msg);
+    const Status status = send_built_cmd(pAd, "CmdExtStaRecUpdate", kStaRec, msg);
     return {.status = status, .built = true, .unanswered = unanswered != 0};
 }
 
 } // namespace
 
-int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
+Status CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
 {
     const STA_REC_CFG disconnected{.BssIndex = cfg.BssIndex,
                                    .WlanIdx = cfg.WlanIdx,
@@ -294,15 +294,15 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
         sent = send_sta_rec_command(pAd, cfg);
     }
     LOG(LOG_FW, LOG_INFO, FW_RESULT_RET, __func__, sent.status);
-    return sent.status;
+    return Status(sent.status);
 }
 
-int tx_check_for_agg_adjust(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+bool tx_check_for_agg_adjust(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return pAd->TxAggAdjsut && entry && entry->HtMcsSet[3] == 0 && entry->SupportVHTMCS4SS == 0 ? TRUE : FALSE;
+    return pAd->TxAggAdjsut && entry && entry->HtMcsSet[3] == 0 && entry->SupportVHTMCS4SS == 0 ? true : false;
 }
 
-int CmdExtStaRecBaUpdate(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg)
+Status CmdExtStaRecBaUpdate(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg)
 {
     const bool originator = cfg.BaDirection == BA_SESSION_ORIGINATOR;
     if (!originator && cfg.BaDirection != BA_SESSION_RECIPIENT) {

@@ -8,8 +8,8 @@
 
 // Sends the record of a station. If the firmware refuses a record that connects or disconnects the station, sends a
 // record that disconnects the station, and then sends the first record again.
-[[nodiscard]] int CmdExtStaRecUpdate(VSMP_ADAPTER *, STA_REC_CFG);
-[[nodiscard]] int CmdExtStaRecBaUpdate(VSMP_ADAPTER *, STA_REC_BA_CFG);
+Status CmdExtStaRecUpdate(VSMP_ADAPTER *, STA_REC_CFG);
+Status CmdExtStaRecBaUpdate(VSMP_ADAPTER *, STA_REC_BA_CFG);
 
-// TRUE: the station's record disables A-MSDUs, because TxAggAdjsut is on and the station can't receive four streams.
-int tx_check_for_agg_adjust(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+// True: the station's record disables A-MSDUs, because TxAggAdjsut is on and the station can't receive four streams.
+bool tx_check_for_agg_adjust(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);

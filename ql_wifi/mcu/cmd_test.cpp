@@ -6,7 +6,7 @@
 
 // --- the command for all functions ------------------------------------------------------------------------------
 
-int QlCmdATETest(VSMP_ADAPTER *pAd, const CMD_ATE_TEST &test)
+Status QlCmdATETest(VSMP_ADAPTER *pAd, const CMD_ATE_TEST &test)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_ATE_TEST, .flags = FW_SEND_ONLY, .category = LOG_BF};
     LOG(LOG_BF, LOG_TRACE, "%s:struct size %lu", __func__, sizeof test);
@@ -29,7 +29,7 @@ static constexpr FwOp ate_query_op(RspHandler rsp)
 
 // --- features that can be switched on and off -------------------------------------------------------------------
 
-int QlCmdCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 enable, u8 band)
+Status QlCmdCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 enable, u8 band)
 {
     constexpr u8 functions[] = {ATE_TSSI,       ATE_DPD,        ATE_CFG_7,         ATE_TEMP_COMP, ATE_CFG_20,
                                 ATE_TXPWR_CTRL, ATE_SINGLE_SKU, ATE_POWER_PERCENT, ATE_BF_BACKOFF};
@@ -64,7 +64,7 @@ static bool QlCmdGetCfgStatRsp(CMD_MSG *msg, std::span<const u8> reply)
     return false;
 }
 
-int QlCmdGetCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 band, u8 *enable)
+Status QlCmdGetCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 band, u8 *enable)
 {
     constexpr u8 functions[] = {ATE_GET_TSSI, ATE_GET_DPD, ATE_GET_22, ATE_GET_THERMAL};
     const u8 number = type < std::size(functions) ? functions[type] : u8(ATE_NONE);
@@ -79,14 +79,14 @@ struct RxFilterLen {
     le32 length;
 };
 
-int QlCmdRxFilterPktLen(VSMP_ADAPTER *pAd, u8 enable, u8 band, u32 length)
+Status QlCmdRxFilterPktLen(VSMP_ADAPTER *pAd, u8 enable, u8 band, u32 length)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, Enable:%d Band:%d RxPktLen:%d", __func__, enable, band, length);
     return QlCmdATETest(
         pAd, make_ate_test_cmd(pAd, ATE_RX_FILTER_LEN, RxFilterLen{.enable = enable, .band = band, .length = length}));
 }
 
-int QlCmdSetFreqOffset(VSMP_ADAPTER *pAd, u32 offset)
+Status QlCmdSetFreqOffset(VSMP_ADAPTER *pAd, u32 offset)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, FreqOffset:%d", __func__, offset);
     return QlCmdATETest(pAd, make_ate_test_cmd(pAd, ATE_SET_FREQ_OFFSET, le32(offset)));
@@ -100,25 +100,25 @@ static bool QlCmdGetFreqOffsetRsp(CMD_MSG *msg, std::span<const u8> reply)
     return true;
 }
 
-int QlCmdGetFreqOffset(VSMP_ADAPTER *pAd, u32 *offset)
+Status QlCmdGetFreqOffset(VSMP_ADAPTER *pAd, u32 *offset)
 {
     return send_cmd(pAd, __func__, ate_query_op(QlCmdGetFreqOffsetRsp),
                     make_ate_test_cmd(pAd, ATE_GET_FREQ_OFFSET, le32(0)), offset);
 }
 
-int QlCmdSetRxvIndex(VSMP_ADAPTER *pAd, u8 group1, u8 group2, u8 band)
+Status QlCmdSetRxvIndex(VSMP_ADAPTER *pAd, u8 group1, u8 group2, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, Group_1:%d Group_2:%d Band:%d", __func__, group1, group2, band);
     return QlCmdATETest(pAd, make_ate_test_cmd(pAd, ATE_RXV_INDEX, std::array<u8, 3>{group1, group2, band}));
 }
 
-int QlCmdSetFAGCPath(VSMP_ADAPTER *pAd, u8 path, u8 band)
+Status QlCmdSetFAGCPath(VSMP_ADAPTER *pAd, u8 path, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, Path:%d Band:%d", __func__, path, band);
     return QlCmdATETest(pAd, make_ate_test_cmd(pAd, ATE_FAGC_PATH, std::array<u8, 2>{path, band}));
 }
 
-int QlCmdSetPhyCounter(VSMP_ADAPTER *pAd, u8 control, u8 band)
+Status QlCmdSetPhyCounter(VSMP_ADAPTER *pAd, u8 control, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, Control:%d", __func__, control);
     CMD_ATE_TEST test = make_ate_test_cmd(pAd, ATE_PHY_COUNTER, std::array<u8, 2>{control, band});
@@ -126,7 +126,7 @@ int QlCmdSetPhyCounter(VSMP_ADAPTER *pAd, u8 control, u8 band)
     return QlCmdATETest(pAd, test);
 }
 
-int QlCmdSetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask)
+Status QlCmdSetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, RfModeMask:%d RfPortMask:%d AntPortMask:%d", __func__, rf_mode_mask, rf_port_mask,
         ant_port_mask);
@@ -140,19 +140,19 @@ struct TestSlotTime {
     u8 band;
 };
 
-int QlCmdATESetSlotTime(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band)
+Status QlCmdATESetSlotTime(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band)
 {
     return QlCmdATETest(
         pAd, make_ate_test_cmd(pAd, ATE_SLOT_TIME,
                                TestSlotTime{.slot = slot, .sifs = sifs, .rifs = rifs, .eifs = eifs, .band = band}));
 }
 
-int QlCmdATESetPowerDropLevel(VSMP_ADAPTER *pAd, u8 level, u8 band)
+Status QlCmdATESetPowerDropLevel(VSMP_ADAPTER *pAd, u8 level, u8 band)
 {
     return QlCmdATETest(pAd, make_ate_test_cmd(pAd, ATE_POWER_DROP, std::array<u8, 2>{level, band}));
 }
 
-int QlCmdClockSwitchDisable(VSMP_ADAPTER *pAd, u8 disable)
+Status QlCmdClockSwitchDisable(VSMP_ADAPTER *pAd, u8 disable)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_CLOCK_SWITCH_DISABLE, .flags = CMD_FLAG_NEED_RSP, .category = LOG_BF};
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{disable});

@@ -41,7 +41,7 @@ struct CMD_ATE_TEST {
 WIRE_SIZE(CMD_ATE_TEST, 16);
 // Sends a command that calls a function of the firmware's test mode. Some functions change settings of the firmware.
 // The settings that are listed in test_mode/ate_backup.cpp are restored when the test mode ends.
-[[nodiscard]] int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
+Status QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
 
 // Values of `type` for QlCmdCfgOnOff(): the feature that is switched on or off. For an unknown type (above 8),
 // CMD_ATE_TEST::function is ATE_NONE, and the command is still sent.
@@ -54,17 +54,17 @@ enum : u8 {
     ATE_CFG_ONOFF_POWER_PERCENT = 7,
     ATE_CFG_ONOFF_BF_BACKOFF = 8,
 };
-[[nodiscard]] int QlCmdCfgOnOff(VSMP_ADAPTER *, u8 type, u32 enable, u8 band);
+Status QlCmdCfgOnOff(VSMP_ADAPTER *, u8 type, u32 enable, u8 band);
 // Reads whether a feature is on. Succeeds only for the types 0, 1 and 3 (ATE_CFG_ONOFF_*).
-[[nodiscard]] int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable);
+Status QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable);
 
-[[nodiscard]] int QlCmdRxFilterPktLen(VSMP_ADAPTER *, u8 enable, u8 band, u32 length);
-[[nodiscard]] int QlCmdSetFreqOffset(VSMP_ADAPTER *, u32 offset);
-[[nodiscard]] int QlCmdGetFreqOffset(VSMP_ADAPTER *, u32 *offset);
-[[nodiscard]] int QlCmdSetRxvIndex(VSMP_ADAPTER *, u8 group1, u8 group2, u8 band);
-[[nodiscard]] int QlCmdSetFAGCPath(VSMP_ADAPTER *, u8 path, u8 band);
-[[nodiscard]] int QlCmdSetPhyCounter(VSMP_ADAPTER *, u8 control, u8 band); // also works outside of the test mode
-[[nodiscard]] int QlCmdSetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
-[[nodiscard]] int QlCmdATESetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
-[[nodiscard]] int QlCmdATESetPowerDropLevel(VSMP_ADAPTER *, u8 level, u8 band);
-[[nodiscard]] int QlCmdClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
+Status QlCmdRxFilterPktLen(VSMP_ADAPTER *, u8 enable, u8 band, u32 length);
+Status QlCmdSetFreqOffset(VSMP_ADAPTER *, u32 offset);
+Status QlCmdGetFreqOffset(VSMP_ADAPTER *, u32 *offset);
+Status QlCmdSetRxvIndex(VSMP_ADAPTER *, u8 group1, u8 group2, u8 band);
+Status QlCmdSetFAGCPath(VSMP_ADAPTER *, u8 path, u8 band);
+Status QlCmdSetPhyCounter(VSMP_ADAPTER *, u8 control, u8 band); // also works outside of the test mode
+Status QlCmdSetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
+Status QlCmdATESetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
+Status QlCmdATESetPowerDropLevel(VSMP_ADAPTER *, u8 level, u8 band);
+Status QlCmdClockSwitchDisable(VSMP_ADAPTER *, u8 disable);

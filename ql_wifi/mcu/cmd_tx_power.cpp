@@ -27,10 +27,10 @@ static constexpr FwOp kFeature = fw_send_only_op(EXT_CMD_ID_TX_POWER_FEATURE_CTR
 using PowerAction = std::array<u8, 4>;
 using LongPowerAction = std::array<u8, 8>;
 
-int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
+Status QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerSKUEn: %d, BandIdx: %d", __func__, enable, band);
-    const int status = send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
+    const Status status = send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
     // This command applies the legal power limits. If it can't be sent while a network interface is being opened, the
     // open fails. The firmware does not answer this command, so the driver does not notice a refusal.
     if (enable && status != STATUS_OK)
@@ -38,25 +38,25 @@ int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
     return status;
 }
 
-int QlCmdTxPowerPercentCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
+Status QlCmdTxPowerPercentCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerPercentEn: %d, BandIdx: %d", __func__, enable, band);
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_PERCENTAGE_CTRL, enable, band});
 }
 
-int QlCmdTxBfBackoffCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
+Status QlCmdTxBfBackoffCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxBFBackoffEn: %d, BandIdx: %d", __func__, enable, band);
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_BF_BACKOFF_CTRL, enable, band});
 }
 
-int QlCmdTxPwrUppBoundCtrl(VSMP_ADAPTER *pAd, u8 control)
+Status QlCmdTxPwrUppBoundCtrl(VSMP_ADAPTER *pAd, u8 control)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: PwrUppBoundCtrl = %d", __func__, control);
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_UPPER_BOUND_CTRL, control});
 }
 
-int QlCmdTxPwrRfTxAntCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3)
+Status QlCmdTxPwrRfTxAntCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: TxAntCtrlEn = %d ", __func__, enable);
     LOG(LOG_FW, LOG_TRACE, "%s: WIFI_En[0:1:2:3] = %d:%d:%d:%d ", __func__, wf0, wf1, wf2, wf3);
@@ -64,21 +64,21 @@ int QlCmdTxPwrRfTxAntCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 wf0, u8 wf1, u8 wf2, 
                     LongPowerAction{TX_POWER_ACTION_RF_TXANT_CTRL, enable, wf0, wf1, wf2, wf3});
 }
 
-int QlCmdATEModeCtrl(VSMP_ADAPTER *pAd, u8 mode)
+Status QlCmdATEModeCtrl(VSMP_ADAPTER *pAd, u8 mode)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: ATEMode = %d", __func__, mode);
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_ATEMODE_CTRL, mode});
 }
 
-int QlCmdTxPwrShowInfo(VSMP_ADAPTER *pAd, u8 enable)
+Status QlCmdTxPwrShowInfo(VSMP_ADAPTER *pAd, u8 enable)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: TxPowerInfoEn = %d ", __func__, enable);
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_SHOW_INFO, enable});
 }
 
-int QlCmdTpcFeatureCtrl(VSMP_ADAPTER *pAd, s8 power, u8 band, u8 central_channel)
+Status QlCmdTpcFeatureCtrl(VSMP_ADAPTER *pAd, s8 power, u8 band, u8 central_channel)
 {
-    constexpr int no_channel = 2;
+    constexpr Status no_channel = Status(2);
     if (central_channel == 0) {
         LOG(LOG_FW, LOG_ERROR, "(X) invalid Channel setting");
         return no_channel;
@@ -90,13 +90,13 @@ int QlCmdTpcFeatureCtrl(VSMP_ADAPTER *pAd, s8 power, u8 band, u8 central_channel
                     LongPowerAction{TX_POWER_ACTION_TPC_FEATURE_CTRL, u8(power), band, channel_band, central_channel});
 }
 
-int QlCmdMUPowerCtrl(VSMP_ADAPTER *pAd, u8 force, u8 value, u8 band)
+Status QlCmdMUPowerCtrl(VSMP_ADAPTER *pAd, u8 force, u8 value, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: MUPowerForce: %d, MUPowerCtrl: %d, BandIdx: %d ", __func__, force, value, band);
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_MU_POWER_CTRL, force, value, band});
 }
 
-int QlCmdBFNDPATxDCtrl(VSMP_ADAPTER *pAd, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset)
+Status QlCmdBFNDPATxDCtrl(VSMP_ADAPTER *pAd, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset)
 {
     LOG(LOG_FW, LOG_TRACE,
         "%s: fgNDPA_ManualMode: %d, ucNDPA_TxMode: %d, ucNDPA_Rate: %d, ucNDPA_BW: %d, ucNDPA_PowerOffset: %d ",
@@ -105,7 +105,7 @@ int QlCmdBFNDPATxDCtrl(VSMP_ADAPTER *pAd, u8 manual, u8 tx_mode, u8 rate, u8 bw,
                     LongPowerAction{TX_POWER_ACTION_BF_NDPA_TXD_CTRL, manual, tx_mode, rate, bw, power_offset});
 }
 
-int QlCmdTemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
+Status QlCmdTemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgManualMode: %d ", __func__, manual);
     LOG(LOG_FW, LOG_TRACE, "%s: cTemperature: %d ", __func__, temperature);
@@ -114,27 +114,27 @@ int QlCmdTemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
 
 // --- external power amplifiers and TSSI -------------------------------------------------------------------------
 
-static int set_tssi_feature_enabled(VSMP_ADAPTER *pAd, const char *name, u8 what, u8 enable)
+static Status set_tssi_feature_enabled(VSMP_ADAPTER *pAd, const char *name, u8 what, u8 enable)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgEnable: %d ", name, enable);
     return send_cmd(pAd, name, kFeature, PowerAction{TX_POWER_ACTION_TSSI, what, enable});
 }
 
-int QlATETSSITracking(VSMP_ADAPTER *pAd, u8 enable)
+Status QlATETSSITracking(VSMP_ADAPTER *pAd, u8 enable)
 {
     return set_tssi_feature_enabled(pAd, __func__, TSSI_TRACKING, enable);
 }
-int QlATEFCBWCfg(VSMP_ADAPTER *pAd, u8 enable) { return set_tssi_feature_enabled(pAd, __func__, TSSI_FCBW, enable); }
-int QlTSSICompBackup(VSMP_ADAPTER *pAd, u8 enable)
+Status QlATEFCBWCfg(VSMP_ADAPTER *pAd, u8 enable) { return set_tssi_feature_enabled(pAd, __func__, TSSI_FCBW, enable); }
+Status QlTSSICompBackup(VSMP_ADAPTER *pAd, u8 enable)
 {
     return set_tssi_feature_enabled(pAd, __func__, TSSI_BACKUP, enable);
 }
 
-int QlEPAcheck(VSMP_ADAPTER *pAd)
+Status QlEPAcheck(VSMP_ADAPTER *pAd)
 {
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_TSSI, TSSI_EPA_CHECK});
 }
-int QlTSSICompCfg(VSMP_ADAPTER *pAd)
+Status QlTSSICompCfg(VSMP_ADAPTER *pAd)
 {
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_TSSI, TSSI_CONFIGURE});
 }
@@ -151,7 +151,7 @@ static bool QlCmdGetTxPowerRsp(CMD_MSG *msg, std::span<const u8> reply)
     return true;
 }
 
-int QlCmdGetTxPower(VSMP_ADAPTER *pAd, u8 type, u8 channel, u8 band, u8 channel_band, TX_POWER_INFO *info)
+Status QlCmdGetTxPower(VSMP_ADAPTER *pAd, u8 type, u8 channel, u8 band, u8 channel_band, TX_POWER_INFO *info)
 {
     constexpr FwOp op = fw_read_op(EXT_CMD_ID_GET_TX_POWER, sizeof(TX_POWER_INFO), QlCmdGetTxPowerRsp);
     LOG(LOG_FW, LOG_TRACE, "%s, Type:%d Channel:%x Band: %d ", __func__, type, channel, band);
@@ -165,7 +165,7 @@ struct PowerTable {
 };
 WIRE_SIZE(PowerTable, 912);
 
-int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 band, u8 channel_band)
+Status QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 band, u8 channel_band)
 {
     FwOp op = fw_set_op(EXT_CMD_ID_SET_TX_POWER_CTRL);
     op.refusal = Refusal::Fails;
@@ -185,7 +185,7 @@ int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 
         LOG(LOG_BF, LOG_INFO, "[0x%x]%x ", POWER_TABLE_START + i, image[i]);
     append_to_cmd(msg, std::array<u8, offsetof(PowerTable, image)>{channel, band, channel_band});
     append_to_cmd(msg, std::span<const u8>(image, sizeof(PowerTable::image)));
-    const int status = send_built_cmd(pAd, __func__, op, msg);
+    const Status status = send_built_cmd(pAd, __func__, op, msg);
     if (status && changes)
         pAd->e2p_buffer[changed] = before;
     return status;

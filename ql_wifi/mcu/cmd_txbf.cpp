@@ -36,7 +36,7 @@ using BfAction = std::array<u8, 4>;
 
 // --- which stations are beamformed, and how ---------------------------------------------------------------------
 
-int CmdTxBfTxApplyCtrl(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 ebf, u8 ibf, u8 mu_tx, u8 phase_cal)
+Status CmdTxBfTxApplyCtrl(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 ebf, u8 ibf, u8 mu_tx, u8 phase_cal)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: TxBf Tx Apply ucWLanId = %d, fgETxBf = %d, fgITxBf = %d, fgMuTxBf = %d", __func__,
         wlan_idx, ebf, ibf, mu_tx);
@@ -44,37 +44,37 @@ int CmdTxBfTxApplyCtrl(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 ebf, u8 ibf, u8 mu_tx,
                     std::array<u8, 8>{BF_ACTION_TX_APPLY_CTRL, wlan_idx, ebf, ibf, mu_tx, phase_cal});
 }
 
-int CmdTxBfHwEnableStatusUpdate(VSMP_ADAPTER *pAd, u8 ebf, u8 ibf)
+Status CmdTxBfHwEnableStatusUpdate(VSMP_ADAPTER *pAd, u8 ebf, u8 ibf)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgEBfHwEnable = %d, fgIBfHwEnable = %d", __func__, ebf, ibf);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_HW_ENABLE_STATUS_UPDATE, ebf, ibf});
 }
 
-int CmdTxBfAwareCtrl(VSMP_ADAPTER *pAd, u8 on)
+Status CmdTxBfAwareCtrl(VSMP_ADAPTER *pAd, u8 on)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgBfAwareCtrl = %d", __func__, on);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_AWARE_CTRL, on});
 }
 
-int CmdETxBfAidSetting(VSMP_ADAPTER *pAd, u16 aid)
+Status CmdETxBfAidSetting(VSMP_ADAPTER *pAd, u16 aid)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: Aid = %d", __func__, aid);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_AID_SET, 0, u8(aid), u8(aid >> 8)});
 }
 
-int CmdTxBfApClientCluster(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 pfmu_idx)
+Status CmdTxBfApClientCluster(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 pfmu_idx)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: ucWlanIdx = %d, ucPfmuIdx = %d", __func__, wlan_idx, pfmu_idx);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_APCLIENT_CLUSTER, 0, wlan_idx, pfmu_idx});
 }
 
-int CmdTxBfReptClonedStaToNormalSta(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 cli_idx)
+Status CmdTxBfReptClonedStaToNormalSta(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 cli_idx)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: ucWlanIdx = %d, ucCliIdx = %d", __func__, wlan_idx, cli_idx);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_REPT_CLONED_STA_TO_NORMAL_STA, 0, wlan_idx, cli_idx});
 }
 
-int CmdETxBfStaRecRead(VSMP_ADAPTER *pAd, u8 wlan_idx)
+Status CmdETxBfStaRecRead(VSMP_ADAPTER *pAd, u8 wlan_idx)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: WLAN ID = %d", __func__, wlan_idx);
     return send_cmd(pAd, __func__, kBfAction, std::array<u8, 8>{BF_ACTION_STA_REC_READ, wlan_idx});
@@ -87,10 +87,11 @@ struct BfSounding {
 };
 WIRE_SIZE(BfSounding, 12);
 
-int CmdETxBfSoundingPeriodicTriggerCtrl(VSMP_ADAPTER *pAd, u8 enable, u32 interval, u8 type, u8 mu_num,
-                                        const u8 wlan_idx[4])
+Status CmdETxBfSoundingPeriodicTriggerCtrl(VSMP_ADAPTER *pAd, u8 enable, u32 interval, u8 type, u8 mu_num,
+                                           const u8 wlan_idx[4])
 {
-    constexpr u8 by_firmware = 4, refused = 2;
+    constexpr u8 by_firmware = 4;
+    constexpr Status refused = Status(2);
     constexpr FwOp op{.ext = EXT_CMD_ID_BF_ACTION, .flags = FW_SEND_ONLY, .log = LOG_TRACE};
     LOG(LOG_FW, LOG_TRACE, "%s: Sounding trigger enable = %d", __func__, enable);
     if (type > by_firmware)
@@ -115,7 +116,7 @@ struct BfPowerBackOff {
 };
 WIRE_SIZE(BfPowerBackOff, 28);
 
-int CmdTxBfTxPwrBackOff(VSMP_ADAPTER *pAd, u8 band, const u8 on[BF_BACKOFF_NUM], const u8 off[BF_BACKOFF_NUM])
+Status CmdTxBfTxPwrBackOff(VSMP_ADAPTER *pAd, u8 band, const u8 on[BF_BACKOFF_NUM], const u8 off[BF_BACKOFF_NUM])
 {
     constexpr u8 tx_power_action_bf_backoff = 3;
     LOG(LOG_FW, LOG_TRACE, "%s: ucBand = %d", __func__, band);
@@ -127,26 +128,26 @@ int CmdTxBfTxPwrBackOff(VSMP_ADAPTER *pAd, u8 band, const u8 on[BF_BACKOFF_NUM],
 
 // --- beamforming profiles (PFMU) --------------------------------------------------------------------------------
 
-int CmdPfmuMemAlloc(VSMP_ADAPTER *pAd, u8 su_mu, u8 wlan_idx)
+Status CmdPfmuMemAlloc(VSMP_ADAPTER *pAd, u8 su_mu, u8 wlan_idx)
 {
     LOG(LOG_FW, LOG_INFO, "%s: ucWlanId = %d", __func__, wlan_idx);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_PFMU_MEM_ALLOC, su_mu, wlan_idx});
 }
 
-int CmdPfmuMemRelease(VSMP_ADAPTER *pAd, u8 wlan_idx)
+Status CmdPfmuMemRelease(VSMP_ADAPTER *pAd, u8 wlan_idx)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: ucWlanId = %d", __func__, wlan_idx);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_PFMU_MEM_RELEASE, wlan_idx});
 }
 
-int CmdPfmuMemAllocMapRead(VSMP_ADAPTER *pAd)
+Status CmdPfmuMemAllocMapRead(VSMP_ADAPTER *pAd)
 {
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_PFMU_MEM_ALLOC_MAP_READ});
 }
 
 static void log_pfmu_idx(const char *name, u8 pfmu_idx) { LOG(LOG_FW, LOG_TRACE, "%s: PFMU ID = %d", name, pfmu_idx); }
 
-int CmdETxBfPfmuProfileTagRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer)
+Status CmdETxBfPfmuProfileTagRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer)
 {
     log_pfmu_idx(__func__, pfmu_idx);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_PFMU_TAG_READ, pfmu_idx, is_bfer});
@@ -159,7 +160,7 @@ struct BfTags {
 };
 WIRE_SIZE(BfTags, 68);
 
-int CmdETxBfPfmuProfileTagWrite(VSMP_ADAPTER *pAd, const u8 tag1[16], const u8 tag2[12], u8 pfmu_idx)
+Status CmdETxBfPfmuProfileTagWrite(VSMP_ADAPTER *pAd, const u8 tag1[16], const u8 tag2[12], u8 pfmu_idx)
 {
     log_pfmu_idx(__func__, pfmu_idx);
     BfTags cmd{.action = BF_ACTION_PFMU_TAG_WRITE, .pfmu_idx = pfmu_idx};
@@ -174,7 +175,7 @@ struct BfDataQuery {
 };
 WIRE_SIZE(BfDataQuery, 8);
 
-int CmdETxBfPfmuProfileDataRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer, u16 subcarrier)
+Status CmdETxBfPfmuProfileDataRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer, u16 subcarrier)
 {
     log_pfmu_idx(__func__, pfmu_idx);
     return send_cmd(
@@ -190,7 +191,7 @@ struct BfData {
 };
 WIRE_SIZE(BfData, 24);
 
-int CmdETxBfPfmuProfileDataWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u16 subcarrier, const u8 data[20])
+Status CmdETxBfPfmuProfileDataWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u16 subcarrier, const u8 data[20])
 {
     constexpr const char *texts[] = {"Buf[0~3]= %x:%x:%x:%x", "Buf[4~7]= %x:%x:%x:%x", "Buf[8~11]= %x:%x:%x:%x",
                                      "Buf[12~15]= %x:%x:%x:%x"};
@@ -208,7 +209,7 @@ struct BfDataOf20M {
 };
 WIRE_SIZE(BfDataOf20M, 516);
 
-int CmdETxBfPfmuProfileDataWrite20MAll(VSMP_ADAPTER *pAd, u8 pfmu_idx, const u8 data[512])
+Status CmdETxBfPfmuProfileDataWrite20MAll(VSMP_ADAPTER *pAd, u8 pfmu_idx, const u8 data[512])
 {
     log_pfmu_idx(__func__, pfmu_idx);
     BfDataOf20M cmd{.action = BF_ACTION_PFMU_DATA_WRITE_20M_ALL, .pfmu_idx = pfmu_idx};
@@ -216,7 +217,7 @@ int CmdETxBfPfmuProfileDataWrite20MAll(VSMP_ADAPTER *pAd, u8 pfmu_idx, const u8 
     return send_cmd(pAd, __func__, kBfAction, cmd);
 }
 
-int CmdETxBfPfmuProfilePnRead(VSMP_ADAPTER *pAd, u8 pfmu_idx)
+Status CmdETxBfPfmuProfilePnRead(VSMP_ADAPTER *pAd, u8 pfmu_idx)
 {
     log_pfmu_idx(__func__, pfmu_idx);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_PFMU_PN_READ, pfmu_idx});
@@ -228,7 +229,7 @@ struct BfPn {
 };
 WIRE_SIZE(BfPn, 36);
 
-int CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const u8 *pn)
+Status CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const u8 *pn)
 {
     log_pfmu_idx(__func__, pfmu_idx);
     if (bw > BW_160)
@@ -240,7 +241,7 @@ int CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const u8 *
 
 // --- calibration of implicit beamforming ------------------------------------------------------------------------
 
-int CmdITxBfPhaseCal(VSMP_ADAPTER *pAd, u8 group, u8 group_l_m_h, u8 sx2, u8 value1, u8 value2)
+Status CmdITxBfPhaseCal(VSMP_ADAPTER *pAd, u8 group, u8 group_l_m_h, u8 sx2, u8 value1, u8 value2)
 {
     LOG(LOG_FW, LOG_TRACE, "%s::: Enable iBF phase calibration : ucGroup = %d, ucGroup_L_M_H = %d, fgSX2 = %d",
         __func__, group, group_l_m_h, sx2);
@@ -254,7 +255,7 @@ struct BfPhases {
 };
 WIRE_SIZE(BfPhases, 40);
 
-int CmdITxBfPhaseComp(VSMP_ADAPTER *pAd, u8 bw, u8 value, u8 band, u8 group, u8 read_from_e2p, u8 value2)
+Status CmdITxBfPhaseComp(VSMP_ADAPTER *pAd, u8 bw, u8 value, u8 band, u8 group, u8 read_from_e2p, u8 value2)
 {
     const IBF_PHASES &phases = pAd->IBfPhases;
     LOG(LOG_FW, LOG_TRACE, "%s::: Enable iBF phase compensation : fgRdFromE2p = %d, ucBW = %d, ucDbdcBandIdx = %d",
@@ -276,7 +277,7 @@ int CmdITxBfPhaseComp(VSMP_ADAPTER *pAd, u8 bw, u8 value, u8 band, u8 group, u8 
     return send_cmd(pAd, __func__, kBfAction, cmd);
 }
 
-int CmdTxBfLnaGain(VSMP_ADAPTER *pAd, u8 gain)
+Status CmdTxBfLnaGain(VSMP_ADAPTER *pAd, u8 gain)
 {
     LOG(LOG_FW, LOG_TRACE, "%s::: LNA gain setting for iBF phase calibration : %d", __func__, gain);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_LNA_GAIN, gain});

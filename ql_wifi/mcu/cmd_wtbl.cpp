@@ -173,7 +173,7 @@ bool CmdExtWtblUpdateCb(CMD_MSG *msg, std::span<const u8> reply)
 
 } // namespace
 
-int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *elements, u16 length, bool relies)
+Status CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *elements, u16 length, bool relies)
 {
     const std::span<u8> list{static_cast<u8 *>(elements), elements ? length : 0u};
     Summary summary{};
@@ -205,7 +205,7 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
 }
 
 // --- single words of an entry -------------------------------------------------------------------------------------
-int WtblDwSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value)
+Status WtblDwSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value)
 {
     return set_wtbl_element(pAd, wlan_idx,
                             WtblRawDataRw{.segment = segment, .dw = dw, .keep_mask = keep_mask, .value = value});
@@ -215,18 +215,19 @@ u32 WtblDwQuery(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw)
 {
     WtblList<sizeof(WtblRawDataRw)> list;
     list.add(WtblRawDataRw{.segment = segment, .dw = dw});
-    list.send(pAd, wlan_idx, WTBL_QUERY);
+    // the word stays 0 if the query fails
+    ignore_failure(list.send(pAd, wlan_idx, WTBL_QUERY));
     return wire_record_at<WtblRawDataRw>(list.bytes)->value;
 }
 
-int WtblResetAndDWsSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, std::span<const WTBL_DW> words)
+Status WtblResetAndDWsSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, std::span<const WTBL_DW> words)
 {
-    int status = STATUS_OK; // status of the first command that failed
+    Status status = STATUS_OK; // status of the first command that failed
     u8 operation = WTBL_RESET_AND_SET;
     for (const WTBL_DW &word : words) {
         WtblList<sizeof(WtblRawDataRw)> list;
         list.add(WtblRawDataRw{.segment = segment, .dw = word.dw, .keep_mask = word.keep_mask, .value = word.value});
-        const int sent = list.send(pAd, wlan_idx, operation);
+        const Status sent = list.send(pAd, wlan_idx, operation);
         operation = WTBL_SET;
         LOG(LOG_BF, LOG_OFF,
             "%s: cmd_cnt/WlanIdx/Tag/Length/WtblIdx/WhichDW/DwMask/DwValue/ret=%d/%d/%d/%d/%d/%d/0x%x/0x%x/%d \n",

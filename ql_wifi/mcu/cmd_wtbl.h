@@ -11,7 +11,7 @@ enum : u8 { // operations of CmdExtWtblUpdate()
     WTBL_RESET_ALL = 4, // the list must be empty
 };
 
-constexpr int WTBL_LIST_MALFORMED = 2;
+constexpr Status WTBL_LIST_MALFORMED = Status(2);
 // Sends a list of elements, and waits for the answer. relies: true if the caller needs to know whether the firmware
 // refused the elements. Returns
 // - 0 on success
@@ -23,19 +23,18 @@ constexpr int WTBL_LIST_MALFORMED = 2;
 //   true
 //
 // If the firmware refuses any other elements, the refusal is only logged, and the function returns 0.
-[[nodiscard]] int CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length,
-                                   bool relies = false);
+Status CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length, bool relies = false);
 
 template <u16 SIZE>
 struct WtblList : TlvList<SIZE> {
-    int send(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, bool relies = false)
+    Status send(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, bool relies = false)
     {
         return CmdExtWtblUpdate(pAd, wlan_idx, operation, this->bytes, u16(this->used), relies);
     }
 };
 
 template <class Element>
-int set_wtbl_element(VSMP_ADAPTER *pAd, u8 wlan_idx, const Element &element)
+Status set_wtbl_element(VSMP_ADAPTER *pAd, u8 wlan_idx, const Element &element)
 {
     WtblList<sizeof(Element)> list;
     list.add(element);
@@ -191,8 +190,8 @@ struct WTBL_DW {
     u8 dw;
     u32 keep_mask, value;
 };
-int WtblDwSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value);
+Status WtblDwSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value);
 u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw); // returns 0 if the query fails
 // Clears the entry, and then writes each word by a separate command. Returns 0, or the status of the first command that
 // failed.
-int WtblResetAndDWsSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, std::span<const WTBL_DW>);
+Status WtblResetAndDWsSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, std::span<const WTBL_DW>);

@@ -244,7 +244,7 @@ static u8 take_free_cmd_seq(DUVOZ_CTRL &ctl)
 }
 
 // Puts a message on the chip's DMA ring. If this fails, the message still belongs to the caller.
-static int submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static Status submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     if (reason_not_to_send(pAd)) // checked again: the card may have been removed since the first check
         return STATUS_FAIL;
@@ -252,7 +252,7 @@ static int submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         return STATUS_FAIL;
 
     pAd->chipOps.FillCmdHeader(msg, msg->net_pkt);
-    const int status = pAd->chipOps.KickOutCmdMsg(pAd, msg);
+    const Status status = pAd->chipOps.KickOutCmdMsg(pAd, msg);
     if (status)
         LOG(LOG_FW, LOG_ERROR, "kick out msg fail");
     return status;
@@ -261,12 +261,12 @@ static int submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 // Queues a message, and puts it on the DMA ring. Bottom halves are disabled, so that no other sender can take the
 // message from the queue in between. The returned status is therefore that of this message. If the message can't be put
 // on the ring, frees it.
-static int queue_and_send_cmd(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static Status queue_and_send_cmd(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     BhOff off;
     DUVOZ_CTRL &ctl = pAd->ctl;
     DuvozQueueTailCmdMsg(&ctl.txq, msg, CMD_MSG_TX_START);
-    int status = STATUS_OK;
+    Status status = STATUS_OK;
     while (CMD_MSG *next = DuvozDequeueCmdMsg(&ctl, &ctl.txq)) {
         status = submit_cmd_to_chip(pAd, next);
         if (status)
@@ -303,7 +303,7 @@ static void detect_removed_card(VSMP_ADAPTER *pAd)
 
 // Returns the status of a command after the wait. Fails if no reply came in time. If the sender reads data or a status,
 // also fails if the reply was not usable: otherwise the sender would take old data for the answer.
-static int evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
+static Status evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
 {
     const bool is_read = msg->attr.rsp_buf || msg->attr.returns_firmware_status;
     if (!in_time || (is_read && !msg->answered)) {
@@ -311,12 +311,12 @@ static int evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
             *msg->attr.unanswered = 1;
         return STATUS_FAIL;
     }
-    return msg->attr.returns_firmware_status ? int(msg->result) : STATUS_OK;
+    return msg->attr.returns_firmware_status ? Status(msg->result) : STATUS_OK;
 }
 
 // Waits for the reply, and returns the command's status. During the wait, the message belongs to the sender. Afterwards
 // the bottom half frees the message. If the channel went down during the wait, this function frees the message.
-static int wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static Status wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     const u32 wait_ms = msg->attr.wait_time ? msg->attr.wait_time : DEFAULT_WAIT_MS;
@@ -329,7 +329,7 @@ static int wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     }
 
     DuvozUnlinkCmdMsg(msg, &ctl.ackq);
-    const int status = evaluate_cmd_reply(msg, in_time && !closed);
+    const Status status = evaluate_cmd_reply(msg, in_time && !closed);
     if (closed) {
         DuvozFreeCmdMsg(msg);
         return status;
@@ -342,7 +342,7 @@ static int wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     return status;
 }
 
-int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+Status DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     if (may_sleep())
         wait_for_recovery_end(pAd);
@@ -353,12 +353,12 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     // The flag must be read before the message is sent: if no sender waits, the message may be freed as soon as it is
     // on the ring.
     const bool sleeps = sender_waits_for_reply(msg);
-    const int status = queue_and_send_cmd(pAd, msg);
+    const Status status = queue_and_send_cmd(pAd, msg);
     DuvozBhSchedule(pAd);
     return status || !sleeps ? status : wait_for_cmd_reply(pAd, msg);
 }
 
-int QlCmdSendMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg) { return DuvozSendCmdMsg(pAd, msg); }
+Status QlCmdSendMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg) { return DuvozSendCmdMsg(pAd, msg); }
 
 // --- the bottom half, which frees completed messages ------------------------------------------------------------
 
@@ -411,7 +411,7 @@ static bool has_pci_like_bus(const VSMP_ADAPTER *pAd)
     return pAd->infType == INF_TYPE_PCI || pAd->infType == INF_TYPE_PCIE || pAd->infType == INF_TYPE_ON_CHIP;
 }
 
-int DuvozCtrlInit(VSMP_ADAPTER *pAd)
+Status DuvozCtrlInit(VSMP_ADAPTER *pAd)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     if (is_fw_cmd_channel_up(ctl) || !has_pci_like_bus(pAd))

@@ -19,9 +19,9 @@ void DuvozForceFreeCmdMsg(CMD_MSG *); // frees the message, and its packet if ne
 // Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns 0 on success, and 1 if the message was
 // not sent or no usable reply came. If the firmware refuses the command and CMD_MSG_ATTR::returns_firmware_status is
 // set, returns the firmware's status. If the firmware refuses to return data, always returns 1.
-int DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
+Status DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 
-int DuvozCtrlInit(VSMP_ADAPTER *);
+Status DuvozCtrlInit(VSMP_ADAPTER *);
 void DuvozCtrlExit(VSMP_ADAPTER *); // closes the channel, and wakes all senders that wait for a reply
 
 // --- lists and counters of the channel, also used by fw_hif.cpp -------------------------------------------------
@@ -44,7 +44,7 @@ void DuvozBhSchedule(VSMP_ADAPTER *); // schedules the tasklet that frees comple
 // Returns the port and the queue of a command, in the format of FW_TXD::pq_id.
 u16 GetRealPortQueueID(const CMD_MSG *, u8 cmd_type);
 
-inline int IsInbandCmdProcessing() { return 0; }
+inline void IsInbandCmdProcessing() {}
 inline int GetCmdRspNum() { return 0; }
 
 // The four functions below only call the functions of the same name without "Ql".

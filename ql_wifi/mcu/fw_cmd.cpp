@@ -26,16 +26,16 @@ CMD_MSG *alloc_cmd(VSMP_ADAPTER *pAd, const FwOp &op, u32 room, FwReply reply)
 
 void append_to_cmd(CMD_MSG *msg, std::span<const u8> piece) { DuvozAppendCmdMsg(msg, piece.data(), u32(piece.size())); }
 
-int send_built_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg)
+Status send_built_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg)
 {
-    const int status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
+    const Status status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
     const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
     if (op.result && (status || !op.quiet))
         LOG(op.category, level, op.result, name, status);
     return status;
 }
 
-int send_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload, FwReply reply)
+Status send_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload, FwReply reply)
 {
     CMD_MSG *msg = alloc_cmd(pAd, op, u32(payload.size()), reply);
     append_to_cmd(msg, payload);

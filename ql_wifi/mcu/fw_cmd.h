@@ -68,10 +68,9 @@ struct FwReply {
 // With Refusal::IsLogged, a command that reads no data returns 0 after any reply, even after a refusal.
 //
 // A call with CMD_FLAG_NEED_WAIT sleeps: the caller may not hold a spin lock or run in a bottom half.
-[[nodiscard]] int send_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, std::span<const u8> payload = {},
-                           FwReply = {});
+Status send_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, std::span<const u8> payload = {}, FwReply = {});
 template <Wire P>
-[[nodiscard]] int send_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &payload, FwReply reply = {})
+Status send_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &payload, FwReply reply = {})
 {
     return send_cmd(pAd, name, op, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload), reply);
 }
@@ -86,20 +85,20 @@ void append_to_cmd(CMD_MSG *msg, const P &piece)
 {
     append_to_cmd(msg, std::span(reinterpret_cast<const u8 *>(&piece), sizeof piece));
 }
-int send_built_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
+Status send_built_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
 
 // Sends a command, and sends it a second time if the first attempt fails, for example because the answer was lost. This
 // is for commands that the driver would otherwise not send again. Returns the status of the last attempt.
 template <class Send>
-[[nodiscard]] int send_with_one_retry(Send send)
+Status send_with_one_retry(Send send)
 {
-    const int status = send();
+    const Status status = send();
     return status ? send() : status;
 }
 
 // Calls DuvozSendCmdMsg(). CHIP_OPS::SendCmdMsg points to this function until ChipOpsMCUHook() replaces it by
 // DuvozSendCmdMsg().
-[[nodiscard]] int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *);
+Status QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 // --- replies of the firmware ------------------------------------------------------------------------------------
 // Returns the record at this offset of the reply, or null if the reply is too short to contain all of it.

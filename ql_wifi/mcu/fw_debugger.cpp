@@ -273,10 +273,10 @@ void n9_dump(VSMP_ADAPTER *pAd, const char *)
     dump_error_recovery(pAd);
 }
 
-int show_fdb_n9_log(VSMP_ADAPTER *pAd, const char *text)
+bool show_fdb_n9_log(VSMP_ADAPTER *pAd, const char *text)
 {
     n9_dump(pAd, text);
-    return TRUE;
+    return true;
 }
 
 // --- commands of the debugger itself ----------------------------------------------------------------------------
@@ -377,11 +377,11 @@ void cr4_dump(VSMP_ADAPTER *pAd)
     PRINT("============== cr4 dump end=============");
 }
 
-int show_fdb_cr4_log(VSMP_ADAPTER *pAd, const char *)
+bool show_fdb_cr4_log(VSMP_ADAPTER *pAd, const char *)
 {
     cr4_dump(pAd);
     PdmaCRDump(pAd);
-    return TRUE;
+    return true;
 }
 
 // --- dump of the DMA engines ------------------------------------------------------------------------------------

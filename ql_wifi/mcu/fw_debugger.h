@@ -7,8 +7,8 @@
 
 struct VSMP_ADAPTER;
 
-int show_fdb_n9_log(VSMP_ADAPTER *, const char *text); // always returns TRUE, like show_fdb_cr4_log()
-int show_fdb_cr4_log(VSMP_ADAPTER *, const char *text);
+bool show_fdb_n9_log(VSMP_ADAPTER *, const char *text); // always returns true, like show_fdb_cr4_log()
+bool show_fdb_cr4_log(VSMP_ADAPTER *, const char *text);
 void n9_dump(VSMP_ADAPTER *, const char *text);
 void cr4_dump(VSMP_ADAPTER *);
 

@@ -32,15 +32,16 @@ static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *
     return sync;
 }
 
-static int stop_firmware(VSMP_ADAPTER *pAd)
+static Status stop_firmware(VSMP_ADAPTER *pAd)
 {
-    const int ret = QlCmdRestartDLReq(pAd);
+    const Status ret = QlCmdRestartDLReq(pAd);
     if (ret) {
         LOG(LOG_FW, LOG_ERROR, "%s: QlCmdRestartDLReq fail(ret = %d)", "DuvozRestartCheck", ret);
         return STATUS_FAIL;
     }
     LOG(LOG_FW, LOG_TRACE, "%s: 2. power on WiFi SYS", "DuvozRestartCheck");
-    QlCmdPowerOnWiFiSys(pAd);
+    // the poll shows whether the firmware runs
+    ignore_failure(QlCmdPowerOnWiFiSys(pAd));
     const u32 sync = poll_fw_sync(pAd, SYNC_MASK, SYNC_ROM_READY, POLLS + 1);
     if ((sync & SYNC_MASK) != SYNC_ROM_READY) {
         LOG(LOG_FW, LOG_ERROR, "%s: TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);
@@ -50,7 +51,7 @@ static int stop_firmware(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int power_on_mcu(VSMP_ADAPTER *pAd)
+static Status power_on_mcu(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: 1. power on WiFi SYS", "DuvozRestartCheck");
     if (QlCmdPowerOnWiFiSys(pAd)) {
@@ -65,7 +66,7 @@ static int power_on_mcu(VSMP_ADAPTER *pAd)
 }
 
 // Makes the ROM code ready for a download, and stops a running firmware for this. Returns 0 if the ROM code is ready.
-static int DuvozRestartCheck(VSMP_ADAPTER *pAd)
+static Status DuvozRestartCheck(VSMP_ADAPTER *pAd)
 {
     const u32 sync = QlAsicGetFwSyncValue(pAd);
     LOG(LOG_FW, LOG_ERROR, "%s: Current TOP_MISC2(0x%x)", __func__, sync);
@@ -77,7 +78,7 @@ static int DuvozRestartCheck(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
+static Status DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
 {
     reset_mcu_by_watchdog(pAd);
     constexpr u32 all_bits = 0xFFFFFFFF;
@@ -160,7 +161,7 @@ static std::span<const u8> load_fw_or_patch_image(VSMP_ADAPTER *pAd, const IMAGE
 }
 
 // Frees an image that was loaded from a file. An image that is built into the module stays for the next download.
-static int free_image_from_file(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
+static Status free_image_from_file(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
 {
     u8 *&loaded = pAd->*place.loaded;
     if (!loaded)
@@ -171,8 +172,8 @@ static int free_image_from_file(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
     return STATUS_OK;
 }
 
-static int DuvozQLEraseFw(VSMP_ADAPTER *pAd) { return free_image_from_file(pAd, kN9); }
-static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
+static Status DuvozQLEraseFw(VSMP_ADAPTER *pAd) { return free_image_from_file(pAd, kN9); }
+static Status DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_FW, LOG_OFF, "%s", __func__);
     return free_image_from_file(pAd, kRomPatch);
@@ -202,7 +203,7 @@ static void log_rom_patch(const ROM_PATCH_HEADER &head, u32 len)
 
 // Compares the checksum of the received patch, as the chip computes it, with the patch's header. Also succeeds if the
 // chip can't compute checksums.
-static int verify_patch_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32 len)
+static Status verify_patch_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32 len)
 {
     const CHIP_OPS &ops = pAd->chipOps;
     if (!ops.PatchChecksumCalc || !ops.PatchChecksumGet)
@@ -217,24 +218,24 @@ static int verify_patch_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head
     return same ? STATUS_OK : STATUS_FAIL;
 }
 
-static int send_rom_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
+static Status send_rom_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
 {
     if (QlCmdAddressLenReq(pAd, pAd->chipCap.rom_patch_addr, u32(data.size()), DATA_MODE))
         return STATUS_FAIL;
     pAd->ctl.fw_state = FW_STATE_PATCH_DL_SCATTER;
-    const int status = QlCmdFwScatters(pAd, data);
+    const Status status = QlCmdFwScatters(pAd, data);
     pAd->ctl.fw_state = FW_STATE_PATCH_DL_CMD;
     if (status)
         return STATUS_FAIL;
 
-    const int finished = QlCmdPatchFinishReq(pAd);
+    const Status finished = QlCmdPatchFinishReq(pAd);
     LOG(LOG_FW, LOG_OFF, "Send checksum req..");
     return finished ? STATUS_FAIL : verify_patch_checksum(pAd, head, u32(data.size()));
 }
 
 // Sends the patch if the chip does not have it yet. While this driver holds the patch semaphore, no other driver of the
 // chip can send a patch.
-static int send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
+static Status send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     if (QlCmdPatchSemGet(pAd, 1))
@@ -261,7 +262,7 @@ static int send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &
     return STATUS_FAIL;
 }
 
-static int release_patch_semaphore(VSMP_ADAPTER *pAd)
+static Status release_patch_semaphore(VSMP_ADAPTER *pAd)
 {
     ignore_failure(QlCmdPatchSemGet(pAd, 0)); // patch_sem_status shows whether this succeeds
     const u8 answer = pAd->ctl.patch_sem_status;
@@ -271,7 +272,7 @@ static int release_patch_semaphore(VSMP_ADAPTER *pAd)
     return released ? STATUS_OK : STATUS_FAIL;
 }
 
-static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
+static Status patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
 {
     // The ROM code accepts a patch only while it waits for a download. In any other state, the patch is skipped without
     // an error.
@@ -283,15 +284,15 @@ static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
     const auto &head = *reinterpret_cast<const ROM_PATCH_HEADER *>(image.data());
     const std::span<const u8> data = image.subspan(sizeof head);
     log_rom_patch(head, u32(data.size()));
-    const int patched = send_rom_patch_if_missing(pAd, head, data);
-    const int released = release_patch_semaphore(pAd);
+    const Status patched = send_rom_patch_if_missing(pAd, head, data);
+    const Status released = release_patch_semaphore(pAd);
     return patched || released ? STATUS_FAIL : STATUS_OK;
 }
 
-static int DuvozQLLoadRomMethodFwDlRing(VSMP_ADAPTER *pAd)
+static Status DuvozQLLoadRomMethodFwDlRing(VSMP_ADAPTER *pAd)
 {
     const std::span<const u8> image = load_fw_or_patch_image(pAd, kRomPatch, __func__);
-    int status = STATUS_FAIL;
+    Status status = STATUS_FAIL;
     if (image.size() >= sizeof(ROM_PATCH_HEADER)) {
         pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
         pAd->ctl.fw_state = FW_STATE_PATCH_DL_CMD;
@@ -304,13 +305,13 @@ static int DuvozQLLoadRomMethodFwDlRing(VSMP_ADAPTER *pAd)
     return status;
 }
 
-static int log_unknown_download_type(VSMP_ADAPTER *pAd, const char *name)
+static Status log_unknown_download_type(VSMP_ADAPTER *pAd, const char *name)
 {
     LOG(LOG_FW, LOG_ERROR, "%s: unknown download type(%d)", name, pAd->chipCap.fw_dl_type);
-    return -1;
+    return STATUS_INVALID;
 }
 
-static int DuvozQLLoadRomPatch(VSMP_ADAPTER *pAd)
+static Status DuvozQLLoadRomPatch(VSMP_ADAPTER *pAd)
 {
     return pAd->chipCap.fw_dl_type == FW_DL_BY_DOWNLOAD_RING ? DuvozQLLoadRomMethodFwDlRing(pAd)
                                                              : log_unknown_download_type(pAd, __func__);
@@ -363,7 +364,7 @@ static u32 download_data_mode(const FW_SECTION &section, const FW_SECTION &prote
     return DATA_MODE | (section.trailer->feature_set & 7) | (protection.trailer->feature_set & 1) << 3;
 }
 
-static int send_section_address(VSMP_ADAPTER *pAd, const FW_SECTION &section, u32 mode)
+static Status send_section_address(VSMP_ADAPTER *pAd, const FW_SECTION &section, u32 mode)
 {
     return QlCmdAddressLenReq(pAd, section.trailer->address, u32(section.data.size()), mode);
 }
@@ -375,7 +376,7 @@ static bool log_if_download_step_failed(int ret, const char *text)
     return ret;
 }
 
-static int load_and_start_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
+static bool load_and_start_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
 {
     return log_if_download_step_failed(send_section_address(pAd, ilm, download_data_mode(ilm, ilm)),
                                        "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
@@ -389,7 +390,7 @@ static int load_and_start_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_
                                        "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
 }
 
-static int load_and_start_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
+static bool load_and_start_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
 {
     log_image_section("CR4:", cr4);
     return log_if_download_step_failed(send_section_address(pAd, cr4, download_data_mode(cr4, ilm) | CR4_MODE),
@@ -399,7 +400,7 @@ static int load_and_start_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW
            log_if_download_step_failed(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
 }
 
-static int finish_firmware_start(VSMP_ADAPTER *pAd)
+static Status finish_firmware_start(VSMP_ADAPTER *pAd)
 {
     const u32 sync = poll_fw_sync(pAd, SYNC_BOTH_RUN, SYNC_BOTH_RUN, POLLS);
     if ((sync & SYNC_BOTH_RUN) != SYNC_BOTH_RUN) {
@@ -412,7 +413,7 @@ static int finish_firmware_start(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int load_and_start_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
+static Status load_and_start_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
 {
     pAd->ctl.fw_state = FW_STATE_DL_CMD;
     log_image_section("iLM:", fw.n9[N9_ILM]);
@@ -420,15 +421,17 @@ static int load_and_start_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
     pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
     stop_dropping_rx_buffers(pAd);
     return DuvozRestartCheck(pAd) || load_and_start_n9(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) ||
-           load_and_start_cr4(pAd, fw.cr4[0], fw.n9[N9_ILM]) || finish_firmware_start(pAd);
+                   load_and_start_cr4(pAd, fw.cr4[0], fw.n9[N9_ILM]) || finish_firmware_start(pAd)
+               ? STATUS_FAIL
+               : STATUS_OK;
 }
 
-static int DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
+static Status DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
 {
     const std::span<const u8> n9 = load_fw_or_patch_image(pAd, kN9, __func__);
     const std::span<const u8> cr4{pAd->chipCap.cr4_fw_image, pAd->chipCap.cr4_fw_len};
     FIRMWARE fw;
-    int status = STATUS_FAIL;
+    Status status = STATUS_FAIL;
     if (split_image_sections(n9, fw.n9) && split_image_sections(cr4, fw.cr4))
         status = load_and_start_firmware(pAd, fw);
     else if (!n9.empty())
@@ -437,7 +440,7 @@ static int DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
     return status;
 }
 
-static int DuvozQLLoadFw(VSMP_ADAPTER *pAd)
+static Status DuvozQLLoadFw(VSMP_ADAPTER *pAd)
 {
     return pAd->chipCap.fw_dl_type == FW_DL_BY_DOWNLOAD_RING ? DuvozQLLoadFwMethodFwDlRing(pAd)
                                                              : log_unknown_download_type(pAd, __func__);
@@ -466,16 +469,16 @@ void FwdlHookInit(VSMP_ADAPTER *pAd)
         DuvozQlFwdlHookInit(pAd);
 }
 
-int NICLoadRomPatch(VSMP_ADAPTER *pAd)
+Status NICLoadRomPatch(VSMP_ADAPTER *pAd)
 {
-    const int status = pAd->chipOps.LoadRomPatch ? pAd->chipOps.LoadRomPatch(pAd) : STATUS_OK;
+    const Status status = pAd->chipOps.LoadRomPatch ? pAd->chipOps.LoadRomPatch(pAd) : STATUS_OK;
     LOG(LOG_ANY, LOG_TRACE, "%s::load Rom Patch %s", __func__, status ? "FAIL" : "SUCCESS");
     return status;
 }
 
-int NICLoadFirmware(VSMP_ADAPTER *pAd)
+Status NICLoadFirmware(VSMP_ADAPTER *pAd)
 {
-    const int status = pAd->chipOps.LoadFw ? pAd->chipOps.LoadFw(pAd) : STATUS_OK;
+    const Status status = pAd->chipOps.LoadFw ? pAd->chipOps.LoadFw(pAd) : STATUS_OK;
     LOG(LOG_ANY, LOG_TRACE, "%s::load fw %s", __func__, status ? "FAIL" : "SUCCESS");
     return status;
 }
@@ -483,19 +486,22 @@ int NICLoadFirmware(VSMP_ADAPTER *pAd)
 void NICEraseRomPatch(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.EraseRomPatch)
-        pAd->chipOps.EraseRomPatch(pAd);
+        // only frees the image
+        ignore_failure(pAd->chipOps.EraseRomPatch(pAd));
     LOG(LOG_FW, LOG_TRACE, "%s", __func__);
 }
 
 void NICEraseFirmware(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.EraseFw)
-        pAd->chipOps.EraseFw(pAd);
+        // only frees the image
+        ignore_failure(pAd->chipOps.EraseFw(pAd));
     LOG(LOG_FW, LOG_TRACE, "%s", __func__);
 }
 
 void NICRestartFirmware(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.FwRestartCheck)
-        pAd->chipOps.FwRestartCheck(pAd);
+        // the next download reports a firmware that did not stop
+        ignore_failure(pAd->chipOps.FwRestartCheck(pAd));
 }

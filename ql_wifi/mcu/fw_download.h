@@ -5,8 +5,8 @@
 
 // NICLoadRomPatch() and NICLoadFirmware() return 0 or an error. After an error, the caller can reset the chip's
 // processors and try again.
-int NICLoadRomPatch(VSMP_ADAPTER *);
-int NICLoadFirmware(VSMP_ADAPTER *);
+Status NICLoadRomPatch(VSMP_ADAPTER *);
+Status NICLoadFirmware(VSMP_ADAPTER *);
 void NICEraseRomPatch(VSMP_ADAPTER *);
 void NICEraseFirmware(VSMP_ADAPTER *);
 // Stops the firmware if it is running, so that the processors run the ROM code again.
@@ -19,15 +19,15 @@ void FwdlHookInit(VSMP_ADAPTER *); // sets the functions of CHIP_OPS for the dow
 // - QlCmdPatchSemGet() only stores the chip's answer.
 // - QlCmdRestartDLReq() only logs the chip's answer.
 // - QlCmdFwScatter() and QlCmdFwScatters() don't wait for an answer.
-[[nodiscard]] int QlCmdAddressLenReq(VSMP_ADAPTER *, u32 address, u32 length, u32 data_mode);
-[[nodiscard]] int QlCmdFwScatter(VSMP_ADAPTER *, std::span<const u8> data, u32 index);
+Status QlCmdAddressLenReq(VSMP_ADAPTER *, u32 address, u32 length, u32 data_mode);
+Status QlCmdFwScatter(VSMP_ADAPTER *, std::span<const u8> data, u32 index);
 // Sends a section of the image in as many packets as necessary.
-[[nodiscard]] int QlCmdFwScatters(VSMP_ADAPTER *, std::span<const u8> data);
-[[nodiscard]] int QlCmdFwStartReq(VSMP_ADAPTER *, u32 override_option, u32 address);
+Status QlCmdFwScatters(VSMP_ADAPTER *, std::span<const u8> data);
+Status QlCmdFwStartReq(VSMP_ADAPTER *, u32 override_option, u32 address);
 // Requests the patch semaphore (get: 1) or releases it (get: 0). Stores the chip's answer in ctl.patch_sem_status.
-[[nodiscard]] int QlCmdPatchSemGet(VSMP_ADAPTER *, u32 get);
-[[nodiscard]] int QlCmdPatchFinishReq(VSMP_ADAPTER *);
-[[nodiscard]] int QlCmdRestartDLReq(VSMP_ADAPTER *);
-[[nodiscard]] int QlCmdHIFLoopBackTest(VSMP_ADAPTER *, u16 start, u16 flag);
+Status QlCmdPatchSemGet(VSMP_ADAPTER *, u32 get);
+Status QlCmdPatchFinishReq(VSMP_ADAPTER *);
+Status QlCmdRestartDLReq(VSMP_ADAPTER *);
+Status QlCmdHIFLoopBackTest(VSMP_ADAPTER *, u16 start, u16 flag);
 // Does nothing: this chip has power whenever the card has power.
-inline int QlCmdPowerOnWiFiSys(VSMP_ADAPTER *) { return STATUS_OK; }
+inline Status QlCmdPowerOnWiFiSys(VSMP_ADAPTER *) { return STATUS_OK; }

@@ -69,14 +69,14 @@ static bool CmdReStartDLRsp(CMD_MSG *, std::span<const u8> reply)
 
 // Sends a command of the download, and waits for the answer. Also fails if the ROM code answers that it refused the
 // command.
-static int send_download_step(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload)
+static Status send_download_step(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload)
 {
     u8 refused = 0;
-    const int status = send_cmd(pAd, name, op, payload, &refused);
+    const Status status = send_cmd(pAd, name, op, payload, &refused);
     return status == STATUS_OK && refused ? STATUS_FAIL : status;
 }
 template <Wire P>
-static int send_download_step(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &payload)
+static Status send_download_step(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &payload)
 {
     return send_download_step(pAd, name, op, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload));
 }
@@ -86,7 +86,7 @@ struct AddressLen {
 };
 WIRE_SIZE(AddressLen, 12);
 
-int QlCmdAddressLenReq(VSMP_ADAPTER *pAd, u32 address, u32 length, u32 data_mode)
+Status QlCmdAddressLenReq(VSMP_ADAPTER *pAd, u32 address, u32 length, u32 data_mode)
 {
     LOG(LOG_FW, LOG_TRACE, "Start address = %x, DL length = %d, Data mode = %x", address, length, data_mode);
     const bool patch = address == pAd->chipCap.rom_patch_addr;
@@ -97,10 +97,10 @@ int QlCmdAddressLenReq(VSMP_ADAPTER *pAd, u32 address, u32 length, u32 data_mode
     return send_download_step(pAd, __func__, op, AddressLen{address, length, data_mode});
 }
 
-int QlCmdFwScatter(VSMP_ADAPTER *pAd, std::span<const u8> data, u32 index)
+Status QlCmdFwScatter(VSMP_ADAPTER *pAd, std::span<const u8> data, u32 index)
 {
     constexpr FwOp op{.flags = CMD_FLAG_NA, .cmd = CMD_ID_FW_SCATTER, .result = nullptr};
-    const int ret = send_cmd(pAd, __func__, op, data);
+    const Status ret = send_cmd(pAd, __func__, op, data);
     LOG(LOG_FW, LOG_INFO, "%s:(scatter = %d, ret = %d)", __func__, index, ret);
     return ret;
 }
@@ -115,10 +115,10 @@ static void wait_for_free_download_slot(VSMP_ADAPTER *pAd)
         msleep(1);
 }
 
-int QlCmdFwScatters(VSMP_ADAPTER *pAd, std::span<const u8> data)
+Status QlCmdFwScatters(VSMP_ADAPTER *pAd, std::span<const u8> data)
 {
     const std::size_t piece = SCATTER_PACKET - pAd->chipCap.cmd_header_len;
-    int ret = STATUS_OK;
+    Status ret = STATUS_OK;
     for (u32 index = 0; ret == STATUS_OK && !data.empty(); index++) {
         const std::size_t len = std::min(piece, data.size());
         wait_for_free_download_slot(pAd);
@@ -134,28 +134,28 @@ struct FwStart {
 };
 WIRE_SIZE(FwStart, 8);
 
-int QlCmdFwStartReq(VSMP_ADAPTER *pAd, u32 override_option, u32 address)
+Status QlCmdFwStartReq(VSMP_ADAPTER *pAd, u32 override_option, u32 address)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = CmdStartDLRsp, .cmd = CMD_ID_FW_START_REQ};
     LOG(LOG_FW, LOG_OFF, "%s: override = %d, address = %d", __func__, override_option, address);
     return send_download_step(pAd, __func__, op, FwStart{override_option, address});
 }
 
-int QlCmdPatchSemGet(VSMP_ADAPTER *pAd, u32 get)
+Status QlCmdPatchSemGet(VSMP_ADAPTER *pAd, u32 get)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = CmdPatchSemRsp, .cmd = CMD_ID_PATCH_SEM_CONTROL, .log = LOG_OFF};
     pAd->ctl.patch_sem_status = PATCH_SEM_GET_FAIL; // patch_sem_status keeps this value if no answer comes
     return send_cmd(pAd, __func__, op, le32(get));
 }
 
-int QlCmdPatchFinishReq(VSMP_ADAPTER *pAd)
+Status QlCmdPatchFinishReq(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = CmdPatchFinishRsp, .cmd = CMD_ID_PATCH_FINISH_REQ};
     LOG(LOG_FW, LOG_OFF, "%s", __func__);
     return send_download_step(pAd, __func__, op, {});
 }
 
-int QlCmdRestartDLReq(VSMP_ADAPTER *pAd)
+Status QlCmdRestartDLReq(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = CmdReStartDLRsp, .wait_ms = 7000, .cmd = CMD_ID_RESTART_DL_REQ};
     return send_cmd(pAd, __func__, op);
@@ -166,7 +166,7 @@ struct HifLoopBack {
 };
 WIRE_SIZE(HifLoopBack, 4);
 
-int QlCmdHIFLoopBackTest(VSMP_ADAPTER *pAd, u16 start, u16 flag)
+Status QlCmdHIFLoopBackTest(VSMP_ADAPTER *pAd, u16 start, u16 flag)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = copy_reply<0, 1>, .cmd = CMD_ID_CH_PRIVILEGE};
     return send_download_step(pAd, __func__, op, HifLoopBack{start, flag});

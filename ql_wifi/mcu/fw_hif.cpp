@@ -79,7 +79,7 @@ static void append_packet_to_ring(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
     ring.TxCpuIdx = (ring.TxCpuIdx + 1) % CTRL_RING_SIZE;
 }
 
-static int put_command_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring, const char *name)
+static Status put_command_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring, const char *name)
 {
     BhLock guard{ring.lock};
     DUVOZ_CTRL &ctl = pAd->ctl;
@@ -109,11 +109,11 @@ static int put_command_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring,
     return STATUS_OK;
 }
 
-int DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+Status DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     return put_command_on_ring(pAd, msg, pAd->CtrlRing, __func__);
 }
-int DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+Status DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     return put_command_on_ring(pAd, msg, pAd->FwDwloRing, __func__);
 }
@@ -174,11 +174,10 @@ void ChipOpsMCUHook(VSMP_ADAPTER *pAd, u32 mcu_kind)
     pAd->chipOps.MCUCtrlExit = DuvozCtrlExit;
 }
 
-int MCUSysExit(VSMP_ADAPTER *pAd)
+void MCUSysExit(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.FwExit)
         pAd->chipOps.FwExit(pAd);
     if (pAd->chipOps.MCUCtrlExit)
         pAd->chipOps.MCUCtrlExit(pAd);
-    return STATUS_OK;
 }

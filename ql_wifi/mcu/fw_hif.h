@@ -22,15 +22,15 @@ WIRE_SIZE(FW_TXD, 32);
 // Sets the functions of CHIP_OPS for firmware download and commands. Called once for each adapter. mcu_kind:
 // MCU_KIND_*. Does nothing without MCU_KIND_DOWNLOAD.
 void ChipOpsMCUHook(VSMP_ADAPTER *, u32 mcu_kind);
-int MCUSysExit(VSMP_ADAPTER *);
+void MCUSysExit(VSMP_ADAPTER *);
 
 void DuvozQLFillCmdHeader(CMD_MSG *, NDIS_PACKET *);
 
 // DuvozQLPciKickOutCmdMsg() and DuvozQLPciKickOutCmdMsgFwDlRing() put a command on a DMA ring. They return 0 on
 // success: the message is then on the list ackq or tx_doneq. They return 1 if they failed: the message then still
 // belongs to the caller.
-int DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *, CMD_MSG *);         // uses the ring for commands
-int DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *, CMD_MSG *); // uses the ring for the firmware download
+Status DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *, CMD_MSG *);         // uses the ring for commands
+Status DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *, CMD_MSG *); // uses the ring for the firmware download
 
 void DuvozQLPciFwInit(VSMP_ADAPTER *); // enables DMA and interrupts; after this call, commands can be sent
 void DuvozQLPciFwExit(VSMP_ADAPTER *);

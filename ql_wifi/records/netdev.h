@@ -31,8 +31,8 @@ struct NET_DEV_HOOK { // callbacks and address of a new network device, for Vsmp
 };
 
 struct VIRTUAL_INF_HOOK {
-    int (*open)(NetDevice *main_dev);  // opens the card, when its first network device comes up
-    int (*close)(NetDevice *main_dev); // closes the card, when its last network device goes down
+    int (*open)(NetDevice *main_dev);   // opens the card, when its first network device comes up
+    void (*close)(NetDevice *main_dev); // closes the card, when its last network device goes down
     int (*up)(NetDevice *);
     int (*down)(NetDevice *);
     NetDevice *net_dev;

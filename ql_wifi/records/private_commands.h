@@ -15,7 +15,7 @@
 
 // Handler of a private command. Returns TRUE if the command succeeded. value: text behind the "=", which the handler
 // may change. Null if the command has no "=".
-using PRIV_CMD_PROC = int (*)(VSMP_ADAPTER *, char *value);
+using PRIV_CMD_PROC = bool (*)(VSMP_ADAPTER *, char *value);
 
 enum : u8 { CMD_FOR_ANY = 0, CMD_FOR_BSS = 1, CMD_FOR_LINK = 2 }; // interfaces for which a command is accepted
 
@@ -50,7 +50,7 @@ using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 // commands_of<ROWS> creates a command for each row. A row has a keyword, and run_command_row(adapter, row, value) runs
 // the command.
 template <const auto &ROWS, std::size_t ROW>
-int run_command_row_at(VSMP_ADAPTER *pAd, char *text)
+bool run_command_row_at(VSMP_ADAPTER *pAd, char *text)
 {
     return run_command_row(pAd, ROWS[ROW], text);
 }

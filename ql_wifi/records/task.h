@@ -71,7 +71,7 @@ using CMD_QUEUE = TASK_QUEUE<CMDQ_ELEM>;
 
 struct CMD_HDLR_ROW {
     u32 command;
-    int (*handler)(VSMP_ADAPTER *, CMDQ_ELEM *);
+    Status (*handler)(VSMP_ADAPTER *, CMDQ_ELEM *);
 };
 
 // --- driver timers ----------------------------------------------------------------------------------------

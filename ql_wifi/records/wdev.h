@@ -167,13 +167,13 @@ struct WDEV {
     // Data path functions for the type of the interface. Null: this type has no such function. tx_pkt_checker() returns
     // TRUE if the packet may be sent, and sets the receiver's WCID.
     u8 (*tx_pkt_checker)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
-    int (*tx_pkt_handle)(VSMP_ADAPTER *, NDIS_PACKET *); // puts the packet into the software queues
-    int (*wdev_hard_tx)(VSMP_ADAPTER *, TX_BLK *);
+    Status (*tx_pkt_handle)(VSMP_ADAPTER *, NDIS_PACKET *); // puts the packet into the software queues
+    Status (*wdev_hard_tx)(VSMP_ADAPTER *, TX_BLK *);
     int (*rx_pkt_allowed)(VSMP_ADAPTER *, RX_BLK *);
     int (*rx_unused)(VSMP_ADAPTER *, RX_BLK *);
-    int (*rx_ps_handle)(VSMP_ADAPTER *, RX_BLK *);
-    int (*rx_pkt_foward)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
-    int (*tx_pkt_ct_handle)(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
+    void (*rx_ps_handle)(VSMP_ADAPTER *, RX_BLK *);
+    bool (*rx_pkt_foward)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
+    void (*tx_pkt_ct_handle)(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
 
     TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode; // current, highest and lowest transmit setting of the interface
     TX_RATE_WORD MgmtTxRate;
@@ -192,4 +192,4 @@ struct WDEV {
     u8 reset_byte;
 };
 
-inline int nonerp_protection(const WDEV *wdev) { return wdev->non_erp_sta ? TRUE : FALSE; }
+inline bool nonerp_protection(const WDEV *wdev) { return wdev->non_erp_sta ? true : false; }

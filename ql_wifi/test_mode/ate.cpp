@@ -105,34 +105,34 @@ s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *pAd, s8 band)
 
 // --- settings of a band --------------------------------------------------------------------------------------------
 template <class Field, class Value>
-static int set_band_field(VSMP_ADAPTER *pAd, u8 band, Field ATE_BAND_INFO::*field, Value value)
+static Status set_band_field(VSMP_ADAPTER *pAd, u8 band, Field ATE_BAND_INFO::*field, Value value)
 {
     ATE_BAND_INFO *info = find_ate_band(pAd, band);
     if (!info)
         return STATUS_FAIL;
     info->*field = Field(value);
-    return 0;
+    return STATUS_OK;
 }
 
-int QL_ATESetBW(VSMP_ADAPTER *pAd, u32 bw, u8 band)
+Status QL_ATESetBW(VSMP_ADAPTER *pAd, u32 bw, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: BW = %d\n", __func__, bw);
     return set_band_field(pAd, band, &ATE_BAND_INFO::BW, bw);
 }
 
-int QL_ATESetTxAntenna(VSMP_ADAPTER *pAd, s32 selection, u8 band)
+Status QL_ATESetTxAntenna(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: Ant = 0x%x, band_idx = %d \n", __func__, selection, band);
     return set_band_field(pAd, band, &ATE_BAND_INFO::TxAntennaSel, selection);
 }
 
-int ql_ate_set_duty_cycle(VSMP_ADAPTER *pAd, u32 percent, u8 band)
+Status ql_ate_set_duty_cycle(VSMP_ADAPTER *pAd, u32 percent, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: Duty cycle=%d%%\n", __func__, percent);
     return set_band_field(pAd, band, &ATE_BAND_INFO::DutyCycle, percent);
 }
 
-int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *pAd, u32 us, u8 band)
+Status ql_ate_set_pkt_tx_time(VSMP_ADAPTER *pAd, u32 us, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: Pkt Tx time=%dus\n", __func__, us);
     return set_band_field(pAd, band, &ATE_BAND_INFO::PktTxTime, us);

@@ -16,17 +16,13 @@ void ATEExit(VSMP_ADAPTER *); // ends a running test, but doesn't start the acce
 // --- start and stop of a test --------------------------------------------------------------------------------------
 // Starts a test, which stops the access point. If a test is already running, stops its transmission and reception on
 // all bands instead.
-[[nodiscard]] int QL_ATEStart(VSMP_ADAPTER *);
+Status QL_ATEStart(VSMP_ADAPTER *);
 // Ends the test and starts the access point again. The card stays in test mode, and an error is returned, if a loopback
 // test has stopped the firmware, or if low power, the firmware's RF test, a carrier or a tone can't be ended.
-[[nodiscard]] int QL_ATEStop(VSMP_ADAPTER *);
+Status QL_ATEStop(VSMP_ADAPTER *);
 
 // Stops test frames, carriers, tones and reception of the band, and enables all antenna paths of the band.
-[[nodiscard]] int ate_stop_tx_and_rx(VSMP_ADAPTER *, u8 band);
-
-// Returns the first error of two steps: "status" if it is an error, and otherwise "next". Used where the second step
-// runs even if the first step has failed.
-constexpr int first_failure(int status, int next) { return status ? status : next; }
+Status ate_stop_tx_and_rx(VSMP_ADAPTER *, u8 band);
 
 // Each ate_mark function records an own-MAC, a BSS or a station that the test opens in the firmware, so that the end of
 // the test closes it. "band" is the band of the own-MAC.
@@ -51,10 +47,10 @@ s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band);
 // The next four functions store a setting of the band and send nothing to the firmware. The next channel switch or the
 // next start of test frames uses the setting. The duty cycle has no effect: only the private command "ATESHOW" prints
 // it.
-[[nodiscard]] int QL_ATESetBW(VSMP_ADAPTER *, u32 bw, u8 band);
-[[nodiscard]] int QL_ATESetTxAntenna(VSMP_ADAPTER *, s32 selection, u8 band);
-[[nodiscard]] int ql_ate_set_duty_cycle(VSMP_ADAPTER *, u32 percent, u8 band);
-[[nodiscard]] int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *, u32 us, u8 band);
+Status QL_ATESetBW(VSMP_ADAPTER *, u32 bw, u8 band);
+Status QL_ATESetTxAntenna(VSMP_ADAPTER *, s32 selection, u8 band);
+Status ql_ate_set_duty_cycle(VSMP_ADAPTER *, u32 percent, u8 band);
+Status ql_ate_set_pkt_tx_time(VSMP_ADAPTER *, u32 us, u8 band);
 
 // Converts a bandwidth code of private commands and of the factory tool to BW_*. Returns false for an unknown code, and
 // *bw then contains the code unchanged.

@@ -6,7 +6,7 @@
 #include "ql_wifi/records/adapter.h"
 
 static constexpr u32 TYPE_MAC_LAST = 4, TYPE_UNKNOWN = 6;
-static constexpr int INVALID_TYPE = 2, BACKUP_FULL = 3;
+static constexpr Status INVALID_TYPE = Status(2), BACKUP_FULL = Status(3);
 
 template <class Matches>
 static ATE_BK_CR *find_backup_entry(VSMP_ADAPTER *pAd, const char *line, const char *caller, Matches matches)
@@ -19,41 +19,41 @@ static ATE_BK_CR *find_backup_entry(VSMP_ADAPTER *pAd, const char *line, const c
     return nullptr;
 }
 
-int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
+Status QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
 {
     if (type == ATE_BK_TYPE_FREE || type > TYPE_UNKNOWN)
         return INVALID_TYPE;
     if (type == TYPE_UNKNOWN) {
         LOG(LOG_BF, LOG_ERROR, "%s:bk-type not supported\n", __func__);
-        return 0;
+        return STATUS_OK;
     }
     // If the register is already saved, the saved value stays, because it is from before the test.
     if (find_backup_entry(pAd, "%s:update bk entry %d\n", __func__,
                           [=](const ATE_BK_CR &entry) { return entry.type == type && entry.offset == offset; }))
-        return 0;
+        return STATUS_OK;
     ATE_BK_CR *entry = find_backup_entry(pAd, "%s:find emptyp bk entry %d\n", __func__,
                                          [](const ATE_BK_CR &entry) { return entry.type == ATE_BK_TYPE_FREE; });
     if (!entry)
         return BACKUP_FULL;
     if (type == ATE_BK_TYPE_HIF) {
         REG_ACCESS access{offset, 0};
-        if (const int status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
+        if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
             return status;
         *entry = {.offset = offset, .value = access.Value, .type = type};
     } else if (!pAd->bRegAccessBlocked) { // a blocked access reads 0, which must not be restored
         *entry = {.offset = offset, .value = chip_read(pAd, offset), .type = type};
     }
-    return 0;
+    return STATUS_OK;
 }
 
-int QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
+Status QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
 {
     ATE_BK_CR *entry = find_backup_entry(pAd, "%s:find entry %d\n", __func__, [=](const ATE_BK_CR &entry) {
         return entry.type != ATE_BK_TYPE_FREE && entry.offset == offset;
     });
     if (!entry)
         return ATE_BK_NOT_SAVED;
-    int status = 0;
+    Status status = STATUS_OK;
     if (entry->type > TYPE_MAC_LAST)
         status = CmdIOWrite32(pAd, entry->offset, entry->value);
     else

@@ -13,11 +13,11 @@ struct VSMP_ADAPTER;
 // - 2 for an invalid type
 // - 3 if the table of saved registers is full
 // - the error of the firmware's read command, which only ATE_BK_TYPE_HIF uses
-[[nodiscard]] int QlTestModeBkCr(VSMP_ADAPTER *, u32 offset, u32 type);
-constexpr int ATE_BK_NOT_SAVED = 2;
+Status QlTestModeBkCr(VSMP_ADAPTER *, u32 offset, u32 type);
+constexpr Status ATE_BK_NOT_SAVED = Status(2);
 // Writes the saved value back to the register, and deletes the saved value. Returns ATE_BK_NOT_SAVED if there is no
 // saved value. If the write fails, returns its error and keeps the value, so that a second call can try again.
-[[nodiscard]] int QlTestModeRestoreCr(VSMP_ADAPTER *, u32 offset);
+Status QlTestModeRestoreCr(VSMP_ADAPTER *, u32 offset);
 
 // Register that the private command "ATEConTxETxBfGdProc" changes on the golden device of a beamforming test.
 constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280;

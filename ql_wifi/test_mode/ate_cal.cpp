@@ -56,7 +56,7 @@ struct CAL_KIND {
     const char *name, *verdict, *reloaded;
     std::span<const CAL_GROUP> groups;
     std::span<const u16> (*frequencies)();
-    int (*calibrate_channel)(VSMP_ADAPTER *, u8 direction, CAL_TARGET, Result *);
+    Status (*calibrate_channel)(VSMP_ADAPTER *, u8 direction, CAL_TARGET, Result *);
     void (*show)(VSMP_ADAPTER *, const Result *);
     u8 *(*record)(VSMP_ADAPTER *, u32 idx);
     u32 offset; // offset of the first result in the store
@@ -91,7 +91,7 @@ bool calibrate_channel(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, const CA
     const CAL_TARGET target{.Freq = freq, .Bw = group.bw, .Is5G = group.is_5g};
     Result result{};
     for (u32 i = 0; i < tries; i++) {
-        const int status = kind.calibrate_channel(pAd, CAL_FROM_CHIP, target, &result);
+        const Status status = kind.calibrate_channel(pAd, CAL_FROM_CHIP, target, &result);
         os_usec_delay(gap_us);
         if (status)
             continue;
@@ -131,9 +131,9 @@ bool write_calibration_buffers(VSMP_ADAPTER *pAd, const CAL_KIND<DPD_RESULT> &)
     return written;
 }
 
-int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+Status write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
-    return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : 0;
+    return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : STATUS_OK;
 }
 
 // Prints all results in the store. Called after a calibration if the private command "ktoflash_debug" has enabled it.
@@ -184,7 +184,7 @@ bool can_store_calibration(const VSMP_ADAPTER *pAd, const char *caller)
 // image is in flash, a log line asks the board's own tool to write them instead. The buffers were loaded from the store
 // when the card opened, so channels that are not calibrated now keep their results.
 template <class Result>
-int calibrate_and_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
+Status calibrate_and_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {
     if (!can_store_calibration(pAd, kind.name))
         return STATUS_FAIL;
@@ -193,18 +193,18 @@ int calibrate_and_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 ban
     LOG(LOG_BF, LOG_OFF, "==================== \n");
     LOG(LOG_BF, LOG_OFF, kind.verdict, passed ? "PASS" : "FAIL");
     LOG(LOG_BF, LOG_OFF, "==================== \n");
-    return passed ? 0 : STATUS_FAIL;
+    return passed ? STATUS_OK : STATUS_FAIL;
 }
 
 } // namespace
 
-int QlATE_DCOC_Cal_Store_Proc(VSMP_ADAPTER *pAd, u32 bands) { return calibrate_and_store(pAd, kDcocKind, bands); }
-int QlATE_DPD_Cal_Store_Proc(VSMP_ADAPTER *pAd, u32 bands) { return calibrate_and_store(pAd, kDpdKind, bands); }
+Status QlATE_DCOC_Cal_Store_Proc(VSMP_ADAPTER *pAd, u32 bands) { return calibrate_and_store(pAd, kDcocKind, bands); }
+Status QlATE_DPD_Cal_Store_Proc(VSMP_ADAPTER *pAd, u32 bands) { return calibrate_and_store(pAd, kDpdKind, bands); }
 
-int QlATE_PA_Trim_Proc(VSMP_ADAPTER *pAd, const u32 words[4])
+Status QlATE_PA_Trim_Proc(VSMP_ADAPTER *pAd, const u32 words[4])
 {
     constexpr u16 offsets[] = {824, 826, 828, 830, 947, 949, 951, 953};
-    int status = 0;
+    Status status = STATUS_OK;
     for (u32 i = 0; i < std::size(offsets); i++)
         status = first_failure(status, write_eeprom_word(pAd, offsets[i], u16(words[i / 2] >> 16 * (i % 2))));
     u16 flags = 0;
@@ -212,7 +212,7 @@ int QlATE_PA_Trim_Proc(VSMP_ADAPTER *pAd, const u32 words[4])
     return first_failure(status, write_eeprom_word(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PA_TRIM));
 }
 
-int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
+Status QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
 {
     constexpr u16 groups[] = {0x00ED, PRE_CAL_ALL_GROUPS};
     constexpr u8 all_items = 31;
@@ -319,7 +319,7 @@ void log_recalibration(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<c
 
 } // namespace
 
-int QL_ATERFTestCB(VSMP_ADAPTER *pAd, const u8 *data, u32 len)
+void QL_ATERFTestCB(VSMP_ADAPTER *pAd, const u8 *data, u32 len)
 {
     constexpr u32 answer_len = 8; // an event of this length is the answer to a command, and not a report
     const std::span<const u8> event{data, len};
@@ -328,7 +328,7 @@ int QL_ATERFTestCB(VSMP_ADAPTER *pAd, const u8 *data, u32 len)
         end_recal_report(&ate);
     const auto *head = wire_record_at<RF_TEST_EVENT>(event);
     if (len == answer_len || !head || !(ate.Band[0].Mode & ATE_MODE_BIT_RFTEST))
-        return 0;
+        return;
     ate.RecalFunction = head->function;
     switch (u32(head->function)) {
     case RF_RECAL:
@@ -345,20 +345,19 @@ int QL_ATERFTestCB(VSMP_ADAPTER *pAd, const u8 *data, u32 len)
     default:
         LOG(LOG_BF, LOG_TRACE, "%s, No RF Test Event %x Dump\n", __func__, u32(head->function));
     }
-    return 0;
 }
 
-int QL_ATESetCapWiFiSpectrum(VSMP_ADAPTER *pAd, const ICAP_PARAM &param)
+Status QL_ATESetCapWiFiSpectrum(VSMP_ADAPTER *pAd, const ICAP_PARAM &param)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
     return QlCmdRfTestIcapParamSet(pAd, param);
 }
 
-int QL_ATEGetCapWiFiSpectrum(VSMP_ADAPTER *pAd, ICAP_STATUS *out)
+Status QL_ATEGetCapWiFiSpectrum(VSMP_ADAPTER *pAd, ICAP_STATUS *out)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     completion_init(ate.CmdDone); // a late report of an earlier query may have completed it
-    int status = QlCmdRfTestIcapResultGet(pAd);
+    Status status = QlCmdRfTestIcapResultGet(pAd);
     if (status == 0 && !wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
         status = STATUS_FAIL;
     *out = ate.IcapStatus;

@@ -12,15 +12,15 @@ struct VSMP_ADAPTER;
 // image is in flash, they write no results: a log line asks the board's own tool to do it. For other EEPROM stores,
 // they return an error.
 enum : u32 { ATE_CAL_2G = 0, ATE_CAL_5G = 1 }; // values of "bands"; any other value selects both bands
-[[nodiscard]] int QlATE_DCOC_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);
-[[nodiscard]] int QlATE_DPD_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);
-[[nodiscard]] int QlATE_PA_Trim_Proc(VSMP_ADAPTER *, const u32 words[4]);
+Status QlATE_DCOC_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);
+Status QlATE_DPD_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);
+Status QlATE_PA_Trim_Proc(VSMP_ADAPTER *, const u32 words[4]);
 // Starts the firmware's pre-calibration, whose results arrive later in events. cal_id: only logged. channel_group: 0
 // for the groups in the mask 0x00ED, 1 for all groups.
-[[nodiscard]] int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *, u8 cal_id, u32 channel_group);
+Status QlATE_Pre_Cal_Proc(VSMP_ADAPTER *, u8 cal_id, u32 channel_group);
 
-int QL_ATERFTestCB(VSMP_ADAPTER *, const u8 *data, u32 len);
-[[nodiscard]] int QL_ATESetCapWiFiSpectrum(VSMP_ADAPTER *, const ICAP_PARAM &);
+void QL_ATERFTestCB(VSMP_ADAPTER *, const u8 *data, u32 len);
+Status QL_ATESetCapWiFiSpectrum(VSMP_ADAPTER *, const ICAP_PARAM &);
 // Requests the status of the spectrum capture, and waits for the firmware's report. If no report arrives, returns an
 // error and passes on the previous report.
-[[nodiscard]] int QL_ATEGetCapWiFiSpectrum(VSMP_ADAPTER *, ICAP_STATUS *);
+Status QL_ATEGetCapWiFiSpectrum(VSMP_ADAPTER *, ICAP_STATUS *);

@@ -96,7 +96,7 @@ constexpr PPDU_LIMIT kPpduLimits[] = {
 };
 
 // Writes the rate and the A-MPDU settings of the test frames to their entry in the chip's station table (WTBL).
-int ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, u8 band_idx)
+Status ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     const u8 wcid = wcid_of_test_frames(pAd->ATECtrl, band_idx);
@@ -191,7 +191,7 @@ void set_tx_info_rate(TEST_TX_INFO *info, const ATE_BAND_INFO &band)
     info->Mcs = short_preamble ? band.Mcs - 9 : band.Mcs;
 }
 
-int QlSetTestFrame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev, u32 length, u32 header_len, const u8 *receiver)
+Status QlSetTestFrame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev, u32 length, u32 header_len, const u8 *receiver)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     const bool ampdu = band.PktTxTime && band.NeedAmpdu;
@@ -271,7 +271,7 @@ void dump_frame(VSMP_ADAPTER *pAd, std::span<const u8> descriptor, std::span<con
 }
 #undef PRINT
 
-int build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
+Status build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BAND_INFO &band = ate.Band[band_idx];
@@ -289,7 +289,7 @@ int build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
     }
     os_zero_mem(band.TestBuf, ATE_TEST_BUF_LEN);
     band.FrameLen = 0;
-    if (const int status = QlSetTestFrame(pAd, band_idx, wdev, length, header_len, receiver))
+    if (const Status status = QlSetTestFrame(pAd, band_idx, wdev, length, header_len, receiver))
         return status;
 
     u8 *frame = band.TestBuf + descriptor_len;
@@ -304,7 +304,7 @@ int build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
     band.PktReady = 0;
     if (ate.en_log & ATE_LOG_TXDUMP)
         dump_frame(pAd, {band.TestBuf, descriptor_len}, {frame, length}, header_len);
-    return 0;
+    return STATUS_OK;
 }
 
 } // namespace
@@ -351,14 +351,14 @@ ATE_FRAME_KIND ql_ate_get_hlen_by_pkt_tx_time(const ATE_BAND_INFO &band, u32 len
     return kind;
 }
 
-int ql_ate_mcs32_handle(VSMP_ADAPTER *pAd, u8 wcid, u8 bw)
+Status ql_ate_mcs32_handle(VSMP_ADAPTER *pAd, u8 wcid, u8 bw)
 {
     constexpr u8 segment = 1, word = 5;
     ate_mark_station_for_cleanup(pAd, wcid);
     return WtblDwSet(pAd, wcid, segment, word, 0xFFFFCFFF, u32(bw & 3) << 12);
 }
 
-int QL_ATEGenPkt(VSMP_ADAPTER *pAd, u8 band_idx)
+Status QL_ATEGenPkt(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band || !band->TestBuf) {
@@ -368,12 +368,12 @@ int QL_ATEGenPkt(VSMP_ADAPTER *pAd, u8 band_idx)
     const WDEV *wdev = ate_wdev_of_band(pAd, band_idx);
     if (!wdev) {
         LOG(LOG_BF, LOG_ERROR, "%s():: Cannot get Wdev by idx:%d\n", "QlSetTestFrame", band->wdev_idx);
-        return -1;
+        return STATUS_INVALID;
     }
     if (band->PktTxTime) {
         set_frame_size_by_tx_time(band);
         if (band->NeedAmpdu) {
-            if (const int status = ql_ate_wtbl_cfg(pAd, band_idx))
+            if (const Status status = ql_ate_wtbl_cfg(pAd, band_idx))
                 return status;
             ql_ate_ampdu_ba_limit(pAd, *band, wdev);
         }

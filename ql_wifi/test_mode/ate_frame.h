@@ -10,8 +10,8 @@ extern const u8 TemplateFrame[ATE_HEADER_LEN];
 
 // Builds the band's test frame from the settings of the band. Returns an error if the band has no buffer or no
 // interface, if the length is invalid, or if a firmware command for the rate fails.
-[[nodiscard]] int QL_ATEGenPkt(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int ql_ate_mcs32_handle(VSMP_ADAPTER *, u8 wcid, u8 bw);
+Status QL_ATEGenPkt(VSMP_ADAPTER *, u8 band);
+Status ql_ate_mcs32_handle(VSMP_ADAPTER *, u8 wcid, u8 bw);
 
 // The next two functions are for test frames with the duration PktTxTime. ql_ate_get_txlen_by_pkt_tx_time() returns
 // their length in bytes, or 0 for an unknown PHY mode. ql_ate_get_hlen_by_pkt_tx_time() returns which header and

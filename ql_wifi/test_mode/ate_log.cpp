@@ -220,7 +220,7 @@ int QL_ATEDumpLog(VSMP_ADAPTER *pAd, u32 type)
     return 0;
 }
 
-int QL_ATEReleaseLogDump(VSMP_ADAPTER *pAd)
+void QL_ATEReleaseLogDump(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     ate.en_log = 0;
@@ -236,5 +236,4 @@ int QL_ATEReleaseLogDump(VSMP_ADAPTER *pAd)
         if (entries)
             VsmpOsVfree(entries);
     }
-    return 0;
 }

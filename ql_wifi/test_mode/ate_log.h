@@ -13,7 +13,7 @@ enum : u32 { ATE_LOG_OFF = 0, ATE_LOG_ON = 1, ATE_LOG_DUMP = 2 };
 [[nodiscard]] int QL_ATELogOnOff(VSMP_ADAPTER *, u32 type, u32 control, u32 size);
 // Prints the new entries of a log. Returns -1 if the log has no buffer, or is already being printed.
 [[nodiscard]] int QL_ATEDumpLog(VSMP_ADAPTER *, u32 type);
-int QL_ATEReleaseLogDump(VSMP_ADAPTER *);
+void QL_ATEReleaseLogDump(VSMP_ADAPTER *);
 
 // Stores an entry in a log. data: the member of ATE_LOG_ENTRY that belongs to log_type (ATE_LOG_*). Returns -3 if the
 // log has no buffer, is full or is being printed, and otherwise 0.

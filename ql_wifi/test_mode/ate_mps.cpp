@@ -33,13 +33,13 @@ constexpr MPS_FIELD kFields[] = {
     {&MPS_SETTING::pkt_bw},
 };
 
-int log_mps_failure(const char *name, u8 band, u32 items, const ATE_BAND_INFO *info)
+Status log_mps_failure(const char *name, u8 band, u32 items, const ATE_BAND_INFO *info)
 {
     LOG(LOG_BF, LOG_ERROR, "%s-fail, band_idx:%u, items:%d, Mode:%x\n", name, band, items, info ? info->Mode : 0);
     return STATUS_FAIL;
 }
 
-int allocate_mps_items(VSMP_ADAPTER *pAd, MPS_CB *cb, u32 count)
+Status allocate_mps_items(VSMP_ADAPTER *pAd, MPS_CB *cb, u32 count)
 {
     const u32 size = (count + 1) * sizeof(MPS_SETTING);
     MPS_SETTING *items;
@@ -50,7 +50,7 @@ int allocate_mps_items(VSMP_ADAPTER *pAd, MPS_CB *cb, u32 count)
     cb->mps_cnt = count;
     cb->ref_idx = 1;
     cb->mps_setting = items;
-    return 0;
+    return STATUS_OK;
 }
 
 void print_mps_item(u32 idx, const MPS_SETTING &item)
@@ -85,7 +85,7 @@ void apply_mps_item(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &g
 
 } // namespace
 
-int QL_MPSSetParm(VSMP_ADAPTER *pAd, u32 type, u8 band_idx, std::span<const u32> values)
+Status QL_MPSSetParm(VSMP_ADAPTER *pAd, u32 type, u8 band_idx, std::span<const u32> values)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     const u32 count = u32(values.size());
@@ -110,28 +110,28 @@ int QL_MPSSetParm(VSMP_ADAPTER *pAd, u32 type, u8 band_idx, std::span<const u32>
         u32 &word = cb.mps_setting[i + 1].*field.word;
         word = (word & ~field.mask) | (value << __builtin_ctz(field.mask) & field.mask);
     }
-    return 0;
+    return STATUS_OK;
 }
 
-int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
+Status QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     LOG(LOG_BF, LOG_OFF, "%s-band[%u]::\n", __func__, band_idx);
     if (!band || !band->Mps.mps_setting)
-        return -1;
+        return STATUS_INVALID;
     for (u32 i = 1; i <= band->Mps.mps_cnt; i++)
         print_mps_item(i, band->Mps.mps_setting[i]);
-    return 0;
+    return STATUS_OK;
 }
 
 // Loads the next item of the sequence into the band's settings, sets the item's power, and wakes the TX thread. Does
 // nothing if an item is still being sent or no item is left. Firmware commands sleep, so the lock is released before
 // them. The function uses a copy of the item, because the sequence may be freed after that.
-int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
+Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band)
-        return -1;
+        return STATUS_INVALID;
     MPS_CB &cb = band->Mps;
     MPS_SETTING item;
     u32 idx;
@@ -139,15 +139,15 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
         BhLock guard{cb.lock};
         if (!cb.mps_setting) {
             LOG(LOG_BF, LOG_ERROR, "%s, mps_cb/mps_setting NULL %p %p\n", __func__, &cb, cb.mps_setting);
-            return -1;
+            return STATUS_INVALID;
         }
         if (cb.running) {
             LOG(LOG_BF, LOG_INFO, "%s, item[%d] is running\n", __func__, cb.ref_idx);
-            return 0;
+            return STATUS_OK;
         }
         if (cb.mps_cnt < cb.ref_idx) {
             LOG(LOG_BF, LOG_TRACE, "%s, mps_cb->ref_idx %d mps_cnt %d\n", __func__, cb.ref_idx, cb.mps_cnt);
-            return 0;
+            return STATUS_OK;
         }
         cb.running = 1;
         idx = cb.ref_idx++;
@@ -155,7 +155,7 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
         apply_mps_item(pAd, band, cb.mps_setting[0], item);
     }
 
-    int status = QL_ATESetTxPower0(
+    Status status = QL_ATESetTxPower0(
         pAd, {.Power = item.pwr, .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
     if (idx != 1) { // for item 1, start_test_frames() sets the paths and builds the frame
         if (status == 0)
@@ -205,9 +205,9 @@ void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
         ignore_failure(QL_MPSTxStop(pAd, band_idx)); // if this fails, the next start sets the antenna paths again
 }
 
-int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
+Status QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    if (const int refused = ate_check_start_allowed(pAd, band_idx, ATE_START_FRAMES))
+    if (const Status refused = ate_check_start_allowed(pAd, band_idx, ATE_START_FRAMES))
         return refused;
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     MPS_CB &cb = band->Mps;
@@ -220,7 +220,7 @@ int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     band->Mode |= ATE_MODE_BIT_MPS;
     cb.ref_idx = 1;
     ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // fails only if the sequence has no items
-    int status = QL_ATEMPSLoadSetting(pAd, band_idx);
+    Status status = QL_ATEMPSLoadSetting(pAd, band_idx);
     if (status == 0)
         status = ate_start_mps_frames(pAd, band_idx);
     if (status)
@@ -228,14 +228,14 @@ int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     return status;
 }
 
-int QL_MPSTxStop(VSMP_ADAPTER *pAd, u8 band_idx)
+Status QL_MPSTxStop(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band)
         return STATUS_FAIL;
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, Mode:%x, setting_addr:%p\n", __func__, band_idx, band->Mode,
         band->Mps.mps_setting);
-    const int status = ate_stop_frames_and_mps(pAd, band_idx);
+    const Status status = ate_stop_frames_and_mps(pAd, band_idx);
     end_and_free_mps_sequence(pAd, band_idx); // also frees a sequence that was never started
     return status;
 }

@@ -24,26 +24,26 @@
 static constexpr u32 REPORT_WAIT_MS = 30; // time for the firmware's report, which may arrive after the command's answer
 
 // --- MAC settings --------------------------------------------------------------------------------------------------
-static int send_ate_command(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
+static Status send_ate_command(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
 {
     CMD_ATE_TEST cmd{.testing = TRUE, .function = type};
     os_move_mem(cmd.param, param.data(), param.size());
     return QlCmdATETest(pAd, cmd);
 }
 
-int QlATESetMacTxRx(VSMP_ADAPTER *pAd, u32 selector, u32 enable, u8 band)
+Status QlATESetMacTxRx(VSMP_ADAPTER *pAd, u32 selector, u32 enable, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, TxRx:%x, Enable:%x, BandIdx:%x\n", __func__, selector, enable, band);
     return send_ate_command(pAd, ATE_MAC_SWITCH, {u8(selector), u8(enable), band});
 }
 
-int QlATESetRxPath(VSMP_ADAPTER *pAd, u32 path_mask, u8 band)
+Status QlATESetRxPath(VSMP_ADAPTER *pAd, u32 path_mask, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, RxPathSel:%x BandIdx:%x\n", __func__, path_mask, band);
     return send_ate_command(pAd, ATE_RX_PATH, {u8(band ? path_mask << 2 : path_mask), band});
 }
 
-int QlATESetRxFilter(VSMP_ADAPTER *pAd, const ATE_RX_FILTER &filter)
+Status QlATESetRxFilter(VSMP_ADAPTER *pAd, const ATE_RX_FILTER &filter)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, BandIdx:%x\n", __func__, filter.Band);
     if (filter.Promiscuous)
@@ -53,19 +53,19 @@ int QlATESetRxFilter(VSMP_ADAPTER *pAd, const ATE_RX_FILTER &filter)
                             {0, filter.Report, filter.Band, 0, mask.byte[0], mask.byte[1], mask.byte[2], mask.byte[3]});
 }
 
-int QlATESetTxStream(VSMP_ADAPTER *pAd, u32 streams, u8 band)
+Status QlATESetTxStream(VSMP_ADAPTER *pAd, u32 streams, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, StreamNum:%x BandIdx:%x\n", __func__, streams, band);
     return send_ate_command(pAd, ATE_TX_STREAM, {u8(streams), band});
 }
 
-int QL_ATESetRXFilterPktLen(VSMP_ADAPTER *pAd, u8 on, u8 band, u32 length)
+Status QL_ATESetRXFilterPktLen(VSMP_ADAPTER *pAd, u8 on, u8 band, u32 length)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, Enable:%d Band:%d RxPktLen:%d \n", __func__, on, band, length);
     return QlCmdRxFilterPktLen(pAd, on, band, length);
 }
 
-int QL_ATESetSlotTime(VSMP_ADAPTER *pAd, u32 slot, u32 sifs, u8 band)
+Status QL_ATESetSlotTime(VSMP_ADAPTER *pAd, u32 slot, u32 sifs, u8 band)
 {
     constexpr u8 rifs = 2;
     constexpr u16 eifs = 360;
@@ -73,14 +73,14 @@ int QL_ATESetSlotTime(VSMP_ADAPTER *pAd, u32 slot, u32 sifs, u8 band)
     return QlCmdATESetSlotTime(pAd, u8(slot), u8(sifs), rifs, eifs, band);
 }
 
-int QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
+Status QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
 {
     constexpr u32 aifsn = 1;
     LOG(LOG_BF, LOG_TRACE, "%s, Value:%x\n", __func__, value);
     return QlAsicSetWmmParam(pAd, 0, 0, aifsn, value);
 }
 
-static int activate_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
+static Status activate_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
     // The own-MAC is recorded before the command: if the firmware's answer is lost, the own-MAC may be open all the
     // same.
@@ -88,7 +88,7 @@ static int activate_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *a
     return AsicDevInfoUpdate(pAd, omac_idx, addr, band, TRUE, DEVINFO_ACTIVE_FEATURE);
 }
 
-int QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
+Status QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
     const u8 own_mac = band ? 17 : 0; // the band acknowledges frames to the address of this own-MAC
@@ -98,13 +98,13 @@ int QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
     return activate_own_mac(pAd, band, own_mac, on ? own : pAd->ApCfg.MBSSID[0].wdev.if_addr);
 }
 
-int QL_ATEDevInfoUpdate(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
+Status QL_ATEDevInfoUpdate(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%pM\n", __func__, band, omac_idx, addr);
     return activate_own_mac(pAd, band, omac_idx, addr);
 }
 
-int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bssid)
+Status QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bssid)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, OwnMacIdx:%d BssIdx:%d Bssid:%pM\n", __func__, omac_idx, bss_idx, bssid);
     // BSS_INFO_OWN_MAC connects the BSS to this own-MAC. Without this feature bit, the BSS would keep its last own-MAC.
@@ -119,32 +119,32 @@ int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bs
     return AsicBssInfoUpdate(pAd, bss);
 }
 
-int QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
+Status QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, ARB Rx On:%x\n", __func__, start);
     for (u8 band = 0; band < ate_band_count(pAd); band++) {
         // If the band receives test frames, reception continues when the detector stops.
         const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME;
-        if (const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band))
+        if (const Status status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band))
             return status;
     }
     return QlCmdSetRDDTestExt(pAd, detector, selection, start);
 }
 
-int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *pAd, u8 disable)
+Status QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *pAd, u8 disable)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, isDsiable=%d \n", __func__, disable);
     return QlCmdClockSwitchDisable(pAd, disable);
 }
 
-int QL_ATEGetFWInfo(VSMP_ADAPTER *pAd, u8 info[36])
+Status QL_ATEGetFWInfo(VSMP_ADAPTER *pAd, u8 info[36])
 {
     constexpr u32 length = 36;
     const CHIP_CAP &cap = pAd->chipCap;
     if (!cap.fw_image || cap.fw_len < length)
         return STATUS_FAIL;
     os_move_mem(info, cap.fw_image + cap.fw_len - length, length);
-    return 0;
+    return STATUS_OK;
 }
 
 // --- antennas ------------------------------------------------------------------------------------------------------
@@ -163,28 +163,28 @@ static constexpr PATH_FIELD kPaths[] = {
     {0x810600E0, 0x00000F00, 0x05, 0x0F, 2, false}, {0x810600E4, 0x0F000000, 0x0B, 0x0F, 3, false},
 };
 
-static int update_register(VSMP_ADAPTER *pAd, u32 reg, u32 mask, u32 value)
+static Status update_register(VSMP_ADAPTER *pAd, u32 reg, u32 mask, u32 value)
 {
     REG_ACCESS access{reg, 0};
-    if (const int status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
+    if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
         return status;
     return CmdIOWrite32(pAd, reg, word_with_field(access.Value, mask, value));
 }
 
-static int set_rf_path_register(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
+static Status set_rf_path_register(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
 {
     constexpr u32 reg = 0x48, mask = 0x3FF00000;
     u32 word = 0;
-    if (const int status = QlCmdRFRegAccessRead(pAd, antenna, reg, &word))
+    if (const Status status = QlCmdRFRegAccessRead(pAd, antenna, reg, &word))
         return status;
     return QlCmdRFRegAccessWrite(pAd, antenna, reg, word_with_field(word, mask, value));
 }
 
 // Switches the CCK and OFDM paths of antennas on or off. antennas: a bit for each antenna. Returns the first failure.
-static int set_antenna_paths_enabled(VSMP_ADAPTER *pAd, u32 antennas, bool on)
+static Status set_antenna_paths_enabled(VSMP_ADAPTER *pAd, u32 antennas, bool on)
 {
-    int status = 0;
-    const auto keep = [&status](int result) { status = first_failure(status, result); };
+    Status status = STATUS_OK;
+    const auto keep = [&status](Status result) { status = first_failure(status, result); };
     for (const PATH_FIELD &field : kPaths)
         if (antennas >> field.antenna & 1 && !(field.one_band_only && pAd->CommonCfg.dbdc_mode))
             keep(update_register(pAd, field.reg, field.mask, on ? field.on : field.off));
@@ -198,18 +198,18 @@ static int set_antenna_paths_enabled(VSMP_ADAPTER *pAd, u32 antennas, bool on)
 static u32 path_mask_per_band(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 0x3 : 0xF; }
 static u32 antenna_mask_of_band(const VSMP_ADAPTER *pAd, u8 band) { return path_mask_per_band(pAd) << 2 * band; }
 
-int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
+Status QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 {
     const u32 antennas = antenna_mask_of_band(pAd, band);
     LOG(LOG_BF, LOG_TRACE, "%s Reset WF_%d\n", __func__, __builtin_ctz(antennas));
     return set_antenna_paths_enabled(pAd, antennas, true);
 }
 
-int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
+Status QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
     const u32 chosen = u32(selection) & path_mask_per_band(pAd);
     if (selection <= 0 || !chosen) // 0 selects all antennas. A spatial extension (negative) needs all antennas
-        return 0;
+        return STATUS_OK;
     const u32 off = antenna_mask_of_band(pAd, band) & ~(chosen << 2 * band);
     for (u32 antenna = 0; antenna < 4; antenna++)
         if (off >> antenna & 1)
@@ -217,7 +217,7 @@ int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
     return set_antenna_paths_enabled(pAd, off, false);
 }
 
-int QL_ATESetRxAntenna(VSMP_ADAPTER *pAd, u32 selection, u8 band)
+Status QL_ATESetRxAntenna(VSMP_ADAPTER *pAd, u32 selection, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: Ant = 0x%x, band_idx = %d \n", __func__, selection, band);
     ATE_BAND_INFO *info = find_ate_band(pAd, band);
@@ -227,7 +227,7 @@ int QL_ATESetRxAntenna(VSMP_ADAPTER *pAd, u32 selection, u8 band)
     return QlATESetRxPath(pAd, selection, band);
 }
 
-int QL_ATESetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask)
+Status QL_ATESetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, RfModeMask:%d RfPortMask:%d AntPortMask:%d\n", __func__, rf_mode_mask, rf_port_mask,
         ant_port_mask);
@@ -293,7 +293,7 @@ static bool query_external_amplifiers(VSMP_ADAPTER *pAd)
     return pAd->EPAInfo;
 }
 
-static int send_training_frames(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
+static Status send_training_frames(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
 {
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     info.PerPktBW = bw;
@@ -301,9 +301,9 @@ static int send_training_frames(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
     info.Nss = nss;
     info.Mcs = 9;
     info.TxLength = 100;
-    const int status = QL_ATEStartTx(pAd, band);
+    const Status status = QL_ATEStartTx(pAd, band);
     msleep(25);
-    const int stopped = QL_ATEStopTx(pAd, band);
+    const Status stopped = QL_ATEStopTx(pAd, band);
     return status ? status : stopped;
 }
 
@@ -318,11 +318,11 @@ static void wait_for_last_frames(const ATE_BAND_INFO &info)
 
 // Trains the transmit power control (TSSI): the firmware measures the strength of test frames on both halves of the
 // channel, and gives both halves the same strength.
-static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
+static Status train_tssi(VSMP_ADAPTER *pAd, u8 band)
 {
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    int status = ate_stop_frames_and_mps(pAd, band); // stops the frames that the test is sending
-    const auto keep = [&status](int result) { status = first_failure(status, result); };
+    Status status = ate_stop_frames_and_mps(pAd, band); // stops the frames that the test is sending
+    const auto keep = [&status](Status result) { status = first_failure(status, result); };
     wait_for_last_frames(info);
     const u32 done = info.TxDoneCount, count = std::exchange(info.TxCount, ATE_TX_ENDLESS);
     keep(QlATETSSITracking(pAd, 1));
@@ -342,12 +342,12 @@ static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
     return status;
 }
 
-int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
+Status QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
 {
     ATE_BAND_INFO *info = find_ate_band(pAd, band);
     const s32 control = info ? find_control_channel(*info, pri_sel) : -1;
     if (control < 0 || !ate_running(pAd)) // refused outside a test, because the access point would lose its channel
-        return -1;
+        return STATUS_INVALID;
     info->ControlChannel = u8(control);
     info->ChannelBand = is_5g_channel(info->Channel) ? u8(1) : channel_band;
 
@@ -363,7 +363,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
                                  .OutbandFreq = info->OutbandFreq};
     LOG(LOG_BF, LOG_TRACE, "%s, T/Rx_sel:%x %x, T/Rx Stream:%x %x, phymode:%x\n", __func__, info->TxAntennaSel,
         info->RxAntennaSel, cfg.TxStream, cfg.RxStream, info->TxMode);
-    int status = QlATESetTxStream(pAd, cfg.TxStream, band);
+    Status status = QlATESetTxStream(pAd, cfg.TxStream, band);
     ql5290_apply_cal_data(pAd, cfg);
     if (status == 0)
         status = QlCmdChannelSwitch(pAd, cfg);
@@ -375,12 +375,13 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
 
     if (ate_has_two_segments(info->BW) && !query_external_amplifiers(pAd))
         status = train_tssi(pAd, band);
-    send_bf_backoff(pAd, cfg, info->BFBackoffEn);
+    // if this fails, the firmware keeps the previous power limits of beamformed frames
+    ignore_failure(send_bf_backoff(pAd, cfg, info->BFBackoffEn));
     return status;
 }
 
 // --- transmit power ------------------------------------------------------------------------------------------------
-int QL_ATESetTxPowerX(VSMP_ADAPTER *pAd, const ATE_TXPOWER &power)
+Status QL_ATESetTxPowerX(VSMP_ADAPTER *pAd, const ATE_TXPOWER &power)
 {
     const ATE_BAND_INFO *info = find_ate_band(pAd, power.Band);
     if (!info)
@@ -390,86 +391,88 @@ int QL_ATESetTxPowerX(VSMP_ADAPTER *pAd, const ATE_TXPOWER &power)
     LOG(LOG_BF, LOG_TRACE, "%s Channel:%d Power:%x Ch_Band:%d Ant:%d\n", __func__, channel, power.Power, channel_band,
         power.Ant);
     if (!power.Power)
-        return 0;
+        return STATUS_OK;
     if (power.Ant < std::size(pAd->ATECtrl.TxPower))
         pAd->ATECtrl.TxPower[power.Ant] = s8(power.Power);
     return QlCmdSetTxPowerCtrl(pAd, u8(power.Ant), u8(power.Power), u8(channel), power.Band, u8(channel_band));
 }
 
-static int set_antenna_power(VSMP_ADAPTER *pAd, const char *name, u32 antenna, ATE_TXPOWER power)
+static Status set_antenna_power(VSMP_ADAPTER *pAd, const char *name, u32 antenna, ATE_TXPOWER power)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", name);
     power.Ant = antenna;
     return QL_ATESetTxPowerX(pAd, power);
 }
-int QL_ATESetTxPower0(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 0, power); }
-int QL_ATESetTxPower1(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 1, power); }
-int QL_ATESetTxPower2(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 2, power); }
-int QL_ATESetTxPower3(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 3, power); }
+Status QL_ATESetTxPower0(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 0, power); }
+Status QL_ATESetTxPower1(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 1, power); }
+Status QL_ATESetTxPower2(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 2, power); }
+Status QL_ATESetTxPower3(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 3, power); }
 
-int QL_ATESetPowerDropLevel(VSMP_ADAPTER *pAd, u32 level, u8 band)
+Status QL_ATESetPowerDropLevel(VSMP_ADAPTER *pAd, u32 level, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, PowerDropLevel:%d, Band:%d\n", __func__, level, band);
     return QlCmdATESetPowerDropLevel(pAd, u8(level), band);
 }
 
-int QL_ATEGetTxPower(VSMP_ADAPTER *pAd, u32 channel, u8 band, u32 channel_band, ATE_EFUSE_POWER *found)
+Status QL_ATEGetTxPower(VSMP_ADAPTER *pAd, u32 channel, u8 band, u32 channel_band, ATE_EFUSE_POWER *found)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, Channel:%d Band:%d Ch_Band:%d\n", __func__, channel, band, channel_band);
     TX_POWER_INFO info{};
-    const int status = QlCmdGetTxPower(pAd, 1, u8(channel), band, u8(channel_band), &info);
+    const Status status = QlCmdGetTxPower(pAd, 1, u8(channel), band, u8(channel_band), &info);
     msleep(REPORT_WAIT_MS);
     if (status)
         return status;
     *found = {.EfuseAddr = info.Address, .Power = info.Power};
     LOG(LOG_BF, LOG_TRACE, "%s, EfuseAddr:%d Power:%d \n", __func__, found->EfuseAddr, found->Power);
-    return 0;
+    return STATUS_OK;
 }
 
-int QL_ATESetTxFreqOffset(VSMP_ADAPTER *pAd, u32 offset)
+Status QL_ATESetTxFreqOffset(VSMP_ADAPTER *pAd, u32 offset)
 {
     pAd->ATECtrl.Band[0].FreqOffset = offset;
     return QlCmdSetFreqOffset(pAd, offset);
 }
 
-int QL_ATEGetTxFreqOffset(VSMP_ADAPTER *pAd, u32 *offset)
+Status QL_ATEGetTxFreqOffset(VSMP_ADAPTER *pAd, u32 *offset)
 {
-    const int status = QlCmdGetFreqOffset(pAd, offset);
+    const Status status = QlCmdGetFreqOffset(pAd, offset);
     msleep(REPORT_WAIT_MS);
     return status;
 }
 
-// QlAsicSetTSSI() and QlAsicSetDPD() return 1 on success.
-int QL_ATESetTSSI(VSMP_ADAPTER *pAd, u8 band, u8 on) { return !QlAsicSetTSSI(pAd, on, band); }
-int QL_ATESetDPD(VSMP_ADAPTER *pAd, u8 band, u8 on) { return !QlAsicSetDPD(pAd, on, band); }
+Status QL_ATESetTSSI(VSMP_ADAPTER *pAd, u8 band, u8 on)
+{
+    return QlAsicSetTSSI(pAd, on, band) ? STATUS_OK : STATUS_FAIL;
+}
+Status QL_ATESetDPD(VSMP_ADAPTER *pAd, u8 band, u8 on) { return QlAsicSetDPD(pAd, on, band) ? STATUS_OK : STATUS_FAIL; }
 
-int QL_ATESetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band)
+Status QL_ATESetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, Type:%d Enable:%d Band:%d \n", __func__, type, on, band);
     return QlCmdCfgOnOff(pAd, u8(type), on, band);
 }
 
-int QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
+Status QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
 {
     u8 enabled = 0;
-    const int status = QlCmdGetCfgOnOff(pAd, u8(type), band, &enabled);
+    const Status status = QlCmdGetCfgOnOff(pAd, u8(type), band, &enabled);
     msleep(REPORT_WAIT_MS);
     if (status == 0)
         *on = enabled;
     return status;
 }
 
-int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
+Status QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 {
     if (!enter) // QLMlmeLpExit() ends low power without starting the access point. The end of the test starts it
-        return pAd->LowPower ? QLMlmeLpExit(pAd) : 0;
+        return pAd->LowPower ? QLMlmeLpExit(pAd) : STATUS_OK;
     if (!pAd->LowPower)
         MlmeLpEnter(pAd);
-    return 0;
+    return STATUS_OK;
 }
 
 // --- carriers and tones --------------------------------------------------------------------------------------------
-[[nodiscard]] static int set_continuous_tx_enabled(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
+static Status set_continuous_tx_enabled(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
 {
     ATE_BAND_INFO *info = find_ate_band(pAd, band);
     if (!info || (start && ate_check_start_allowed(pAd, band, ATE_START_CARRIER)))
@@ -481,15 +484,15 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
         bw = BW_160;
     else if (start && bw == BW_5)
         bw = BW_10;
-    const int status = QlCmdTxContinous(pAd, {.Start = start,
-                                              .PhyMode = info->TxMode,
-                                              .Bw = bw,
-                                              .PriCh = info->ControlChannel,
-                                              .CentralCh = info->Channel,
-                                              .Mcs = info->Mcs,
-                                              .WfSel = u8(info->TxAntennaSel),
-                                              .TxfdMode = u8(tx_mode),
-                                              .Band = band});
+    const Status status = QlCmdTxContinous(pAd, {.Start = start,
+                                                 .PhyMode = info->TxMode,
+                                                 .Bw = bw,
+                                                 .PriCh = info->ControlChannel,
+                                                 .CentralCh = info->Channel,
+                                                 .Mcs = info->Mcs,
+                                                 .WfSel = u8(info->TxAntennaSel),
+                                                 .TxfdMode = u8(tx_mode),
+                                                 .Band = band});
     if (status == 0 && !start)
         info->Mode &= ~ATE_MODE_BIT_TXCONT;
     if (status && start)
@@ -498,25 +501,25 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
     return status;
 }
 
-int QL_ATEStartContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
+Status QL_ATEStartContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
 {
     return set_continuous_tx_enabled(pAd, band, tx_mode, true);
 }
 
-int QL_ATEStopContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
+Status QL_ATEStopContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
     return set_continuous_tx_enabled(pAd, band, tx_mode, false);
 }
 
-int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
+Status QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
 {
     ATE_BAND_INFO *info = find_ate_band(pAd, s32(tone.Band));
     if (!info || (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER)))
         return STATUS_FAIL;
     if (tone.Start) // set before the command: if the firmware's answer is lost, the tone may have started all the same
         info->ToneRuns = TRUE;
-    const int status = QlCmdTxTone(pAd, tone);
+    const Status status = QlCmdTxTone(pAd, tone);
     if (status == 0)
         info->ToneRuns = tone.Start;
     else if (tone.Start)
@@ -525,28 +528,28 @@ int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
     return status;
 }
 
-int QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *pAd, s32 pwr1, s32 pwr2, u8 ant, u8 band)
+Status QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *pAd, s32 pwr1, s32 pwr2, u8 ant, u8 band)
 {
     constexpr u32 first = 7, second = 8;
     LOG(LOG_BF, LOG_TRACE, "%s, pwr1:%d, pwr2:%d, AntIdx:%d, band_idx:%d\n", __func__, pwr1, pwr2, ant, band);
-    const int status = QlCmdTxTonePower(pAd, first, u8(pwr1), ant, band);
+    const Status status = QlCmdTxTonePower(pAd, first, u8(pwr1), ant, band);
     return status ? status : QlCmdTxTonePower(pAd, second, u8(pwr2), ant, band);
 }
 
-int QL_ATEStartTxTone(VSMP_ADAPTER *, u32)
+Status QL_ATEStartTxTone(VSMP_ADAPTER *, u32)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    return 0;
+    return STATUS_OK;
 }
-int QL_ATEStopTxTone(VSMP_ADAPTER *)
+Status QL_ATEStopTxTone(VSMP_ADAPTER *)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    return 0;
+    return STATUS_OK;
 }
-int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2)
+Status QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, pwr1:%d, pwr2:%d\n", __func__, pwr1, pwr2);
-    return 0;
+    return STATUS_OK;
 }
 
 // --- received power ------------------------------------------------------------------------------------------------

@@ -26,24 +26,24 @@ static void clear_rx_counts_not_read_by_tool(VSMP_ADAPTER *pAd)
     pAd->RxWithCrc = 0;
 }
 
-static int clear_phy_counters(VSMP_ADAPTER *pAd)
+static Status clear_phy_counters(VSMP_ADAPTER *pAd)
 {
     for (u8 band = 0; band < ate_band_count(pAd); band++)
         for (const u8 control : {0, 1})
-            if (const int status = QlCmdSetPhyCounter(pAd, control, band))
+            if (const Status status = QlCmdSetPhyCounter(pAd, control, band))
                 return status;
-    return 0;
+    return STATUS_OK;
 }
 
-int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
+Status QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     constexpr u32 settle_ms = 30;
-    if (const int refused = ate_check_start_allowed(pAd, band_idx, ATE_START_RX))
+    if (const Status refused = ate_check_start_allowed(pAd, band_idx, ATE_START_RX))
         return refused;
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     if (band->Mode & ATE_MODE_BIT_RXFRAME)
-        return 0;
-    int status = ate_quiesce_band(pAd, band_idx, true);
+        return STATUS_OK;
+    Status status = ate_quiesce_band(pAd, band_idx, true);
     if (status == 0 && band->TxPending)
         status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
     clear_rx_counts_not_read_by_tool(pAd);
@@ -56,21 +56,21 @@ int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
         return status;
     msleep(settle_ms);
     band->Mode |= ATE_MODE_BIT_RXFRAME;
-    return 0;
+    return STATUS_OK;
 }
 
-int QL_ATEStopRx(VSMP_ADAPTER *pAd, u8 band_idx)
+Status QL_ATEStopRx(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band)
         return STATUS_FAIL;
-    const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band_idx);
+    const Status status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band_idx);
     band->Mode &= ~ATE_MODE_BIT_RXFRAME;
     return status;
 }
 
 // --- a received frame ----------------------------------------------------------------------------------------------
-int QL_ATESampleRssi(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void QL_ATESampleRssi(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
     if (const u32 groups = field_get(pRxBlk->rmac_info->word, rxd::GroupValid); groups & RXD_GROUP_3)
@@ -91,10 +91,9 @@ int QL_ATESampleRssi(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         stat.AvgRssi[path] = s8(stat.AvgRssiX8[path] >> 3);
     }
     stat.RssiCount++;
-    return 0;
 }
 
-int QL_ATERxDoneHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void QL_ATERxDoneHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     constexpr u32 frame = 2;
     const u8 channel = u8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency));
@@ -107,7 +106,6 @@ int QL_ATERxDoneHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     count[0]++;
     if (HcGetBandByChannel(pAd, channel) == 1)
         count[1]++;
-    return 1;
 }
 
 // --- reported RX vectors -------------------------------------------------------------------------------------------

@@ -6,10 +6,10 @@
 struct RX_BLK;
 struct VSMP_ADAPTER;
 
-[[nodiscard]] int QL_ATEStartRx(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int QL_ATEStopRx(VSMP_ADAPTER *, u8 band);
-int QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *); // counts and measures a received frame
-int QL_ATESampleRssi(VSMP_ADAPTER *, RX_BLK *);
+Status QL_ATEStartRx(VSMP_ADAPTER *, u8 band);
+Status QL_ATEStopRx(VSMP_ADAPTER *, u8 band);
+void QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *); // counts and measures a received frame
+void QL_ATESampleRssi(VSMP_ADAPTER *, RX_BLK *);
 
 // Values of "request" in QL_ATEUpdateRxStatistic(), which also determine the type of "record":
 // - ATE_RX_STAT_VECTOR: updates the statistics from an RXV_ENTRY, which contains the RX vector of a frame

@@ -94,21 +94,21 @@ void save_and_set_registers(VSMP_ADAPTER *pAd)
     }
 }
 
-int restore_frequency_registers(VSMP_ADAPTER *pAd)
+Status restore_frequency_registers(VSMP_ADAPTER *pAd)
 {
-    int status = 0;
+    Status status = STATUS_OK;
     if (!pAd->ATECtrl.ManualFreqSet)
         return status;
     LOG(LOG_BF, LOG_TRACE, "Manual Set Frequency Restore\n");
     for (const u32 reg : kFrequencyRegisters)
-        if (const int failed = send_with_one_retry([=] { return QlTestModeRestoreCr(pAd, reg); });
+        if (const Status failed = send_with_one_retry([=] { return QlTestModeRestoreCr(pAd, reg); });
             failed != ATE_BK_NOT_SAVED)
             status = first_failure(status, failed);
     pAd->ATECtrl.ManualFreqSet = FALSE;
     return status;
 }
 
-int restore_registers(VSMP_ADAPTER *pAd)
+Status restore_registers(VSMP_ADAPTER *pAd)
 {
     for (const TEST_REGISTER &reg : kRegisters)
         // Fails only for a register that was not saved, and so not changed.
@@ -119,9 +119,9 @@ int restore_registers(VSMP_ADAPTER *pAd)
 
 // --- settings and radios of the bands ------------------------------------------------------------------------------
 template <class Action>
-int run_on_each_band(VSMP_ADAPTER *pAd, Action action) // returns the first failure
+Status run_on_each_band(VSMP_ADAPTER *pAd, Action action) // returns the first failure
 {
-    int status = 0;
+    Status status = STATUS_OK;
     for (u8 band = 0; band < ate_band_count(pAd); band++)
         status = first_failure(status, action(band));
     return status;
@@ -142,7 +142,7 @@ void reset_second_band_settings(VSMP_ADAPTER *pAd)
         os_move_mem(addr, nobody, ADDR_LEN);
 }
 
-int init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
+Status init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr struct {
         u8 channel, queue;
@@ -167,7 +167,7 @@ int init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
     const s32 wdev_idx = QL_ATEGetWDevIdxByBand(pAd, s8(band));
     if (wdev_idx < 0) {
         LOG(LOG_BF, LOG_ERROR, "%s: cannot find wdev by band_idx %u\n", "QL_ATEInitBandInfo", band);
-        return 0; // this is no failure: the other band may have an interface
+        return STATUS_OK; // this is no failure: the other band may have an interface
     }
     info.wdev_idx = u8(wdev_idx);
     if (!info.TestBuf && os_alloc_mem_suspend(pAd, &info.TestBuf, ATE_TEST_BUF_LEN) != STATUS_OK) {
@@ -175,7 +175,7 @@ int init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
         return STATUS_NO_RESOURCE;
     }
     LOG(LOG_BF, LOG_TRACE, "%s, idx:%u, pkt:%p, wdev_idx:%u\n", "QL_ATEInitBandInfo", band, info.TestBuf, wdev_idx);
-    return 0;
+    return STATUS_OK;
 }
 
 void free_band_buffers(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
@@ -189,52 +189,53 @@ void free_band_buffers(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
 // Acquires the band's radio for the interface that sends the test frames. Without this, an interface that is down would
 // have neither a band nor queues, and its frames would be sent on the first band. An interface gets no radio if it has
 // no PHY mode (a client link on a band without BSSs), or if the card does not support the band of its PHY mode.
-int acquire_radio_for_test_interface(VSMP_ADAPTER *pAd, u8 band)
+Status acquire_radio_for_test_interface(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
     if (!wdev || !wdev->PhyMode || !HcIsRfSupport(pAd, wmode_2_rfic(wdev->PhyMode)) || HcIsRadioAcq(wdev))
-        return 0;
-    if (const int status = HcAcquireRadioForWdev(pAd, wdev))
+        return STATUS_OK;
+    if (const Status status = HcAcquireRadioForWdev(pAd, wdev))
         return status;
     HcAcquiredEdca(pAd, wdev, ap_edca_set_of(pAd, wdev));
     HcSetEdca(wdev);
-    return 0;
+    return STATUS_OK;
 }
 
 // Switches the band's radio on for the test, if the administrator or the thermal protection has switched it off.
-int enable_radio_for_test(VSMP_ADAPTER *pAd, u8 band)
+Status enable_radio_for_test(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
     if (!wdev || !HcIsRadioOff(pAd, wdev))
-        return 0;
+        return STATUS_OK;
     pAd->ATECtrl.Band[band].RadioWasOff = TRUE;
     return MlmeRadioOn(pAd, wdev);
 }
 
-int restore_radio_state(VSMP_ADAPTER *pAd, u8 band)
+Status restore_radio_state(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
     const bool was_off = std::exchange(pAd->ATECtrl.Band[band].RadioWasOff, FALSE);
-    return wdev && was_off ? send_with_one_retry([=] { return MlmeRadioOff(pAd, wdev); }) : 0;
+    return wdev && was_off ? send_with_one_retry([=] { return MlmeRadioOff(pAd, wdev); }) : STATUS_OK;
 }
 
-int release_radio(VSMP_ADAPTER *pAd, u8 band)
+Status release_radio(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
     if (!wdev || !HcIsRadioAcq(wdev))
-        return 0;
+        return STATUS_OK;
     HcReleaseEdca(pAd, wdev);
-    return HcReleaseRadioForWdev(pAd, wdev);
+    HcReleaseRadioForWdev(pAd, wdev);
+    return STATUS_OK;
 }
 
 // --- commands to the firmware --------------------------------------------------------------------------------------
-int set_firmware_test_mode_enabled(VSMP_ADAPTER *pAd, bool test)
+Status set_firmware_test_mode_enabled(VSMP_ADAPTER *pAd, bool test)
 {
-    const int status = send_with_one_retry([=] { return QlCmdATEModeCtrl(pAd, test); });
+    const Status status = send_with_one_retry([=] { return QlCmdATEModeCtrl(pAd, test); });
     return first_failure(status, send_with_one_retry([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); }));
 }
 
-int set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
+Status set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 {
     constexpr u32 frames = 0x73B86;
     return send_with_one_retry(
@@ -243,9 +244,9 @@ int set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 
 // Restores the receive filter, and resets two settings of the test with which no station could join the access point:
 // the filter for frames of one length, and the times between frames.
-int restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
+Status restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
 {
-    int status = set_rx_filter(pAd, band, FALSE);
+    Status status = set_rx_filter(pAd, band, FALSE);
     status = first_failure(status, send_with_one_retry([=] { return QlCmdRxFilterPktLen(pAd, FALSE, band, 0); }));
     return first_failure(status, send_with_one_retry([=] { return AsicResendSlotTime(pAd, band); }));
 }
@@ -253,7 +254,7 @@ int restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
 // Ends a running CAC. Otherwise, the firmware would keep the band silent for good. The radio is switched off until the
 // firmware has dropped the frames that it has held back: they would be sent on the unchecked channel. The access
 // point's start begins a new CAC.
-int end_running_cac(VSMP_ADAPTER *pAd)
+Status end_running_cac(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_5g(pAd);
     const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
@@ -263,7 +264,7 @@ int end_running_cac(VSMP_ADAPTER *pAd)
         LOG(LOG_BF, LOG_ERROR, "end_radar_check: the check of the channel goes on\n");
     pAd->DfsParameter.CacRefused = FALSE;
     if (!is_silent)
-        return 0;
+        return STATUS_OK;
     // Time for the firmware to drop the frames that it has held back. A station's deauthentication may be queued behind
     // frames of other stations, and must not be sent when the radio is on again.
     constexpr u32 held_frames_drop_ms = 100;
@@ -272,12 +273,13 @@ int end_running_cac(VSMP_ADAPTER *pAd)
 }
 
 // --- start of a test -----------------------------------------------------------------------------------------------
-int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
+Status init_test_and_tx_thread(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     end_and_free_mps_sequence(pAd, 0);
     reset_second_band_settings(pAd);
-    if (const int status = run_on_each_band(pAd, [pAd](u8 band) { return init_band_settings_and_buffer(pAd, band); }))
+    if (const Status status =
+            run_on_each_band(pAd, [pAd](u8 band) { return init_band_settings_and_buffer(pAd, band); }))
         return status;
     ate.ManualFreqSet = FALSE;
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
@@ -293,17 +295,18 @@ int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
     return start_ate_tx_thread(pAd);
 }
 
-int stop_access_point_for_test(VSMP_ADAPTER *pAd)
+Status stop_access_point_for_test(VSMP_ADAPTER *pAd)
 {
     // Completes an announced channel switch before the access point stops. Otherwise, stations that have already
     // changed to the new channel would miss their deauthentication.
-    run_on_each_band(pAd, [pAd](u8 band) {
+    // the steps of this function can't fail
+    ignore_failure(run_on_each_band(pAd, [pAd](u8 band) {
         if (const WDEV *wdev = ate_wdev_of_band(pAd, band))
             finish_announced_channel_switch(pAd, wdev);
-        return 0;
-    });
-    int status = run_on_each_band(pAd, [pAd](u8 band) {
-        const int switched = QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band);
+        return STATUS_OK;
+    }));
+    Status status = run_on_each_band(pAd, [pAd](u8 band) {
+        const Status switched = QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band);
         return first_failure(switched, set_rx_filter(pAd, band, TRUE));
     });
     for_each_bss_device<queue_stop>(pAd);
@@ -316,8 +319,8 @@ int stop_access_point_for_test(VSMP_ADAPTER *pAd)
     status = first_failure(status, end_running_cac(pAd));
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
-    const int woken = run_on_each_band(pAd, [pAd](u8 band) {
-        const int taken = acquire_radio_for_test_interface(pAd, band);
+    const Status woken = run_on_each_band(pAd, [pAd](u8 band) {
+        const Status taken = acquire_radio_for_test_interface(pAd, band);
         return taken ? taken : enable_radio_for_test(pAd, band);
     });
     return first_failure(status, woken);
@@ -325,23 +328,24 @@ int stop_access_point_for_test(VSMP_ADAPTER *pAd)
 
 void mark_test_mode_on(VSMP_ADAPTER *pAd)
 {
-    run_on_each_band(pAd, [pAd](u8 band) {
+    // the steps of this function can't fail
+    ignore_failure(run_on_each_band(pAd, [pAd](u8 band) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
         // TXCONT is set here if an earlier carrier could not be stopped, and then stays set.
         mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START;
-        return 0;
-    });
+        return STATUS_OK;
+    }));
     flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); // without this flag, the receive path drops all frames
 }
 
 // --- end of a test -------------------------------------------------------------------------------------------------
-int stop_rf_test(VSMP_ADAPTER *pAd)
+Status stop_rf_test(VSMP_ADAPTER *pAd)
 {
     u32 &mode = pAd->ATECtrl.Band[0].Mode;
     if (!(mode & (ATE_MODE_BIT_RFTEST_SUB | ATE_MODE_BIT_RFTEST)))
-        return 0;
-    int status = QL_ATEFFT(pAd, 0);
+        return STATUS_OK;
+    Status status = QL_ATEFFT(pAd, 0);
     status = first_failure(status, QlCmdRfTestSwitchMode(pAd, 0, 0, 8));
     msleep(2000);
     if (status)
@@ -354,11 +358,11 @@ int stop_rf_test(VSMP_ADAPTER *pAd)
 // Closes the stations, BSSs and own-MACs that the test has opened, in this order: the firmware refuses to close a BSS
 // or own-MAC that is still in use. The lists are cleared even if the firmware refuses, because the access point uses
 // the same indexes after the test.
-int close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
+Status close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    int status = 0;
-    const auto keep = [&status](int result) { status = first_failure(status, result); };
+    Status status = STATUS_OK;
+    const auto keep = [&status](Status result) { status = first_failure(status, result); };
     for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++) {
         if (!OS_TEST_BIT(wcid, ate.Stations))
             continue;
@@ -383,12 +387,12 @@ int close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
 // Reads the EEPROM image from its store again and sends it to the firmware, as when the card opens. This applies values
 // that a tool has stored during the test, and ends transmit powers that the test has set. It is no failure if the
 // firmware doesn't support the command.
-int read_and_send_eeprom_image(VSMP_ADAPTER *pAd)
+Status read_and_send_eeprom_image(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
-    const int status = NICReadEEPROMParameters(pAd, module_param_mac);
-    const int told = send_with_one_retry([=] {
-        const int sent = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
+    const Status status = NICReadEEPROMParameters(pAd, module_param_mac);
+    const Status told = send_with_one_retry([=] {
+        const Status sent = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
         return is_success_or_unsupported(sent) ? STATUS_OK : sent;
     });
     NICInitAsicFromEEPROM(pAd);
@@ -401,15 +405,15 @@ void resume_tx_queues(VSMP_ADAPTER *pAd)
     for_each_bss_device<queue_wake>(pAd);
 }
 
-int restart_access_point_after_test(VSMP_ADAPTER *pAd)
+Status restart_access_point_after_test(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
-    int status = read_and_send_eeprom_image(pAd);
+    Status status = read_and_send_eeprom_image(pAd);
     status = first_failure(status, send_with_one_retry([=] { return NICInitializeAdapter(pAd); }));
     // Reception must work before the start: the access point scans for neighbouring access points to choose its channel
     // width.
-    const int opened = run_on_each_band(pAd, [pAd](u8 band) {
-        const int switched = send_with_one_retry([=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); });
+    const Status opened = run_on_each_band(pAd, [pAd](u8 band) {
+        const Status switched = send_with_one_retry([=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); });
         return first_failure(switched, send_with_one_retry([=] { return QlATEInitCCK_OFDM_Path(pAd, band); }));
     });
     status = first_failure(status, opened);
@@ -417,9 +421,10 @@ int restart_access_point_after_test(VSMP_ADAPTER *pAd)
     resume_tx_queues(pAd);
     status = first_failure(status, set_firmware_test_mode_enabled(pAd, false));
     MlmePeriodicStart(pAd);
-    start_beamforming(pAd);
+    // the access point also works without beamforming
+    ignore_failure(start_beamforming(pAd));
     MlmeWakeUp(pAd);
-    return first_failure(status, are_bsses_accepted_by_fw(pAd, RF_CAP_2G | RF_CAP_5G) ? 0 : STATUS_FAIL);
+    return first_failure(status, are_bsses_accepted_by_fw(pAd, RF_CAP_2G | RF_CAP_5G) ? STATUS_OK : STATUS_FAIL);
 }
 
 // Undoes a failed start of the test mode, and leaves the access point running. stopped: true if the start had already
@@ -439,7 +444,8 @@ void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
         free_band_buffers(pAd, &band);
     mark_test_mode_off(pAd);
     ignore_failure(set_firmware_test_mode_enabled(pAd, false));
-    start_beamforming(pAd);
+    // the access point also works without beamforming
+    ignore_failure(start_beamforming(pAd));
 }
 
 } // namespace
@@ -451,9 +457,9 @@ void mark_test_mode_off(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
 }
 
-int ate_stop_tx_and_rx(VSMP_ADAPTER *pAd, u8 band)
+Status ate_stop_tx_and_rx(VSMP_ADAPTER *pAd, u8 band)
 {
-    int status = ate_stop_continuous_tx_and_tone(pAd, band);
+    Status status = ate_stop_continuous_tx_and_tone(pAd, band);
     status = first_failure(status, QL_MPSTxStop(pAd, band)); // stops frames, and frees the items of a sequence
     return first_failure(status, send_with_one_retry([=] { return QL_ATEStopRx(pAd, band); }));
 }
@@ -462,12 +468,13 @@ int ate_stop_tx_and_rx(VSMP_ADAPTER *pAd, u8 band)
 // next steps still run.
 struct END_STEP {
     const char *name;
-    int (*step)(VSMP_ADAPTER *, u8 band);
+    Status (*step)(VSMP_ADAPTER *, u8 band);
 };
 static constexpr END_STEP kEndCardSteps[] = {
     {"stop frames",
      [](VSMP_ADAPTER *pAd, u8) {
-         return ate_running(pAd) ? run_on_each_band(pAd, [pAd](u8 band) { return ate_stop_tx_and_rx(pAd, band); }) : 0;
+         return ate_running(pAd) ? run_on_each_band(pAd, [pAd](u8 band) { return ate_stop_tx_and_rx(pAd, band); })
+                                 : STATUS_OK;
      }},
     {"restore registers", [](VSMP_ADAPTER *pAd, u8) { return restore_registers(pAd); }},
     {"restore receive filters and timing",
@@ -482,11 +489,11 @@ static constexpr END_STEP kEndBandSteps[] = {
 };
 
 // Runs all steps, and returns the first failure. Steps for the whole card ignore "band".
-static int run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 band)
+static Status run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 band)
 {
-    int status = 0;
+    Status status = STATUS_OK;
     for (const END_STEP &row : steps) {
-        const int result = row.step(pAd, band);
+        const Status result = row.step(pAd, band);
         if (result)
             LOG(LOG_BF, LOG_ERROR, "end of test: \"%s\" failed, ret:%d\n", row.name, result);
         status = first_failure(status, result);
@@ -494,10 +501,10 @@ static int run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 
     return status;
 }
 
-int ate_clean_up_test(VSMP_ADAPTER *pAd)
+Status ate_clean_up_test(VSMP_ADAPTER *pAd)
 {
     stop_ate_tx_thread(pAd); // the thread may still be using what is freed below
-    int status = is_firmware_running(pAd) ? run_end_steps(pAd, kEndCardSteps, 0) : 0;
+    Status status = is_firmware_running(pAd) ? run_end_steps(pAd, kEndCardSteps, 0) : STATUS_OK;
     fast_path_drop_mgmt_frames_of_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
@@ -509,7 +516,7 @@ int ate_clean_up_test(VSMP_ADAPTER *pAd)
     return status;
 }
 
-int QL_ATEStart(VSMP_ADAPTER *pAd)
+Status QL_ATEStart(VSMP_ADAPTER *pAd)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0 || !is_firmware_running(pAd)) {
@@ -517,7 +524,7 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
         LOG(LOG_BF, LOG_ERROR, "%s if init fail, ret:%d\n", __func__, STATUS_FAIL);
         return STATUS_FAIL;
     }
-    int status = QL_ATELowPower(pAd, FALSE); // a test may have left the card in low power
+    Status status = QL_ATELowPower(pAd, FALSE); // a test may have left the card in low power
     if (status == 0)
         status = set_firmware_test_mode_enabled(pAd, true);
     // Stops sounding. A failure does no harm: the test disconnects the access point's stations, so no station is left
@@ -544,14 +551,14 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     return status;
 }
 
-int QL_ATEStop(VSMP_ADAPTER *pAd)
+Status QL_ATEStop(VSMP_ADAPTER *pAd)
 {
     if (!ate_running(pAd)) {
         LOG(LOG_BF, LOG_TRACE, "%s ATE has already stopped ret:%d\n", __func__, 0);
         mark_test_mode_off(pAd);
-        return 0;
+        return STATUS_OK;
     }
-    int status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
+    Status status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
     if (status == 0)
         status = stop_rf_test(pAd);
     // The test only ends when no carrier or tone is left: it would disturb the access point, and no later command could

@@ -2,8 +2,10 @@
 // afterwards. ATEExit() doesn't, because the card closes.
 #pragma once
 
+#include "ql_wifi/os/linux/types.h"
+
 struct VSMP_ADAPTER;
 
 // Undoes what the test has changed. Runs all steps, and returns the first error.
-[[nodiscard]] int ate_clean_up_test(VSMP_ADAPTER *);
+Status ate_clean_up_test(VSMP_ADAPTER *);
 void mark_test_mode_off(VSMP_ADAPTER *); // makes ate_running() return false

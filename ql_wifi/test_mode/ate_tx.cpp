@@ -45,11 +45,11 @@ static const char *start_refusal_reason(VSMP_ADAPTER *pAd, s32 band_idx, ATE_STA
     return nullptr;
 }
 
-int ate_check_start_allowed(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
+Status ate_check_start_allowed(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
 {
     const char *why = start_refusal_reason(pAd, band, what);
     if (!why)
-        return 0;
+        return STATUS_OK;
     LOG(LOG_BF, LOG_ERROR, "ate_may_start(): nothing starts on band %d: %s\n", band, why);
     return STATUS_FAIL;
 }
@@ -69,21 +69,21 @@ void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 
 // Builds TestPkt from TestBuf. The previous packet is freed and not changed: copies of it may still be queued, and
 // these copies share its data.
-static int make_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
+static Status make_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 {
     const u32 length = band->FrameLen, total = length + pAd->chipCap.tx_hw_hdr_len;
     free_test_packet(pAd, band);
     LOG(LOG_BF, LOG_TRACE, "%s():Alloc pkt, txlen=%d, tx_hw_hdr_len=%d, total=%d\n", "QL_ATETxPkt", length,
         pAd->chipCap.tx_hw_hdr_len, total);
-    if (const int status = VSMPAllocateNdisPacket(pAd, &band->TestPkt, band->TestBuf, total, nullptr, 0)) {
+    if (const Status status = VSMPAllocateNdisPacket(pAd, &band->TestPkt, band->TestBuf, total, nullptr, 0)) {
         LOG(LOG_BF, LOG_ERROR, "%s(): AllocateNdisPacket fail\n", "QL_ATETxPkt");
         return status;
     }
     band->PktReady = 1;
-    return 0;
+    return STATUS_OK;
 }
 
-int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
+Status QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band || !band->TestBuf || !band->FrameLen) {
@@ -93,7 +93,7 @@ int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
     LOG(LOG_BF, LOG_LOUD, "%s(): band_idx:%u, TxCnt:%u, TxDone:%u, pate_pkt:%p, Ring Idx:%u\n", __func__, band_idx,
         band->TxCount, band->TxDoneCount, band->TestBuf, band->QueIdx);
     if (!band->PktReady)
-        if (const int status = make_test_packet(pAd, band))
+        if (const Status status = make_test_packet(pAd, band))
             return status;
 
     BhOff guard;
@@ -109,7 +109,7 @@ int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
         band->wdev_idx, band->QueIdx, copy, copy->data, copy->len);
     VsmpPCIMgmtKickOut(pAd, u8(band->QueIdx), copy, copy->data);
     band->TxedCount++;
-    return 0;
+    return STATUS_OK;
 }
 
 // --- the TX thread -------------------------------------------------------------------------------------------------
@@ -120,7 +120,8 @@ static void wake_ate_tx_thread(VSMP_ADAPTER *pAd, u32 band)
         BhOff guard;
         thread.ServiceBits |= u8(1 << band);
     }
-    VsmpOsTaskWakeUp(&thread.Task);
+    // the test does not start without this thread
+    ignore_failure(VsmpOsTaskWakeUp(&thread.Task));
 }
 
 static bool consume_tx_request(VSMP_ADAPTER *pAd, u32 band)
@@ -147,18 +148,18 @@ static bool ensure_tx_ring_space(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u
 // Queues test frames until the band has queued TxCount frames, or until there is no room. Also stops after DequeueCount
 // frames, unless the chip aggregates the frames to A-MPDUs. The TX thread calls this function again when the chip
 // returns a test frame.
-static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
+static Status QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     const WDEV *wdev = ate_wdev_of_band(pAd, band_idx);
     if (!wdev)
-        return 0;
+        return STATUS_OK;
     const u32 ring = HcGetTxRingIdx(pAd, wdev);
     const bool burst = band.PktTxTime && band.NeedAmpdu;
     BhOff guard;
     u32 passes = pAd->ATECtrl.TxThread.DequeueCount;
     while (passes && band.TxPending && band.TxedCount < band.TxCount && ensure_tx_ring_space(pAd, band, ring)) {
-        if (const int status = QL_ATETxPkt(pAd, band_idx))
+        if (const Status status = QL_ATETxPkt(pAd, band_idx))
             return status;
         passes -= !burst;
     }
@@ -170,7 +171,7 @@ static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
     LOG(LOG_BF, LOG_LOUD, "%s():: band_idx:%u, tx_cnt:%u, txed_cnt:%u, deque:%d, multi_user:%u, free:%lu\n", __func__,
         band_idx, band.TxCount, band.TxedCount, passes, pAd->ATECtrl.TxThread.ServiceBits,
         count_free_tx_slots(pAd, ring));
-    return 0;
+    return STATUS_OK;
 }
 
 static void send_pending_frames(VSMP_ADAPTER *pAd)
@@ -203,7 +204,7 @@ static int TestMode_TxThread(void *argument)
     return 0;
 }
 
-int start_ate_tx_thread(VSMP_ADAPTER *pAd)
+Status start_ate_tx_thread(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     stop_ate_tx_thread(pAd);
@@ -212,7 +213,7 @@ int start_ate_tx_thread(VSMP_ADAPTER *pAd)
     completion_init(ate.CmdDone);
     if (start_task(pAd, &ate.TxThread.Task, "ATE_Thread", TestMode_TxThread) == STATUS_OK &&
         wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
-        return 0;
+        return STATUS_OK;
     LOG(LOG_BF, LOG_ERROR, "%s,tx thread create fail\n", "TESTMODE_TXTHREAD_INIT");
     stop_ate_tx_thread(pAd);
     return STATUS_FAIL;
@@ -225,38 +226,37 @@ void stop_ate_tx_thread(VSMP_ADAPTER *pAd)
     LOG(LOG_BF, LOG_TRACE, "%s, thread_idx:%d\n", "TESTMODE_TXTHREAD_RELEASE", pAd->ATECtrl.TxThread.Index);
 }
 
-int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
+void QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     if (ate.TxDoneMode != ATE_TX_DONE_NORMAL)
-        return 0;
+        return;
     if (pkt) {
         const PacketControlBlock &marks = packet_control_block(pkt);
         if (!(marks.kind & PKT_KIND_TEST)) // a frame that the access point has queued before the test
-            return 0;
+            return;
         const WDEV *wdev = wdev_at(pAd, marks.wdev_idx);
         if (!wdev) {
             LOG(LOG_BF, LOG_ERROR, "%s, cannot find wdev by idx:%x\n", __func__, marks.wdev_idx);
-            return 0;
+            return;
         }
         LOG(LOG_BF, LOG_LOUD, "%s, wdev_idx:%x\n", __func__, marks.wdev_idx);
         band = HcGetBandByChannel(pAd, wdev->channel);
         ate.Band[band & 1].TxDoneCount++;
     } else if (band >= HDEV_BAND_NUM) {
         LOG(LOG_BF, LOG_ERROR, "%s, Wrong band_idx %u\n", __func__, band);
-        return 0;
+        return;
     }
     wake_ate_tx_thread(pAd, band & 1);
-    return 0;
 }
 
 // --- start and stop of test frames ---------------------------------------------------------------------------------
 // Interrupts reception before a transmission or reception starts. With stop_dma, no queued frame enters the chip until
 // the caller enables TX DMA again.
-int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
+Status ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
     constexpr u32 settle_ms = 30;
-    int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band);
+    Status status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band);
     msleep(settle_ms);
     for_each_bss_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
@@ -269,10 +269,10 @@ int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
     return status;
 }
 
-int ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
+Status ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
-    int status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
+    Status status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
     if (status == 0 && band.TxMode <= MODE_OFDM)
         status = QlATESetCCK_OFDM_Path(pAd, band.TxAntennaSel, band_idx);
     if (status == 0 && band.Mcs == HT_DUPLICATE_MCS)
@@ -281,7 +281,7 @@ int ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 }
 
 // Queues frames while the MAC doesn't transmit, then lets the MAC send them in one burst.
-static int queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
+static Status queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
 {
     // If this fails, the MAC sends the first frames at once instead of in the burst.
     ignore_failure(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band));
@@ -289,12 +289,12 @@ static int queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
     while (count && QL_ATETxPkt(pAd, band) == 0)
         count--;
     QL_ATETxControl(pAd, band, nullptr); // the TX thread queues all frames that are not queued yet
-    const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band);
+    const Status status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band);
     // Repeats a failed command once: otherwise, the frames would stay queued for good.
     return status ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status;
 }
 
-static int queue_first_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
+static Status queue_first_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     if (ahead)
@@ -307,16 +307,16 @@ static int queue_first_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, 
     }
     QL_ATETxControl(pAd, band_idx, nullptr);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
-    return 0;
+    return STATUS_OK;
 }
 
-static int start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
+static Status start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
 {
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     LOG(LOG_BF, LOG_TRACE, "%s(): band_idx:%u, ch:%x, cntl_ch:%x, wdev_idx:%x\n", name, band_idx, band->Channel,
         band->ControlChannel, band->wdev_idx);
     band->TxedCount = 0;
-    int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
+    Status status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
     if (status == 0)
         status = ate_set_tx_paths(pAd, band_idx);
     if (status == 0)
@@ -335,21 +335,21 @@ static int start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, b
     return status;
 }
 
-int QL_ATEStartTx(VSMP_ADAPTER *pAd, u8 band)
+Status QL_ATEStartTx(VSMP_ADAPTER *pAd, u8 band)
 {
-    const int refused = ate_check_start_allowed(pAd, band, ATE_START_FRAMES);
+    const Status refused = ate_check_start_allowed(pAd, band, ATE_START_FRAMES);
     return refused ? refused : start_test_frames(pAd, __func__, band, false);
 }
 
-int QL_ATEStartTxSKB(VSMP_ADAPTER *pAd, u8 band)
+Status QL_ATEStartTxSKB(VSMP_ADAPTER *pAd, u8 band)
 {
-    const int refused = ate_check_start_allowed(pAd, band, ATE_START_FRAMES);
+    const Status refused = ate_check_start_allowed(pAd, band, ATE_START_FRAMES);
     return refused ? refused : start_test_frames(pAd, __func__, band, true);
 }
 
-int ate_start_mps_frames(VSMP_ADAPTER *pAd, u8 band) { return start_test_frames(pAd, __func__, band, false); }
+Status ate_start_mps_frames(VSMP_ADAPTER *pAd, u8 band) { return start_test_frames(pAd, __func__, band, false); }
 
-int ate_stop_frames_and_mps(VSMP_ADAPTER *pAd, u8 band_idx)
+Status ate_stop_frames_and_mps(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     constexpr u32 ended = ATE_MODE_BIT_TXFRAME | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
@@ -365,12 +365,12 @@ int ate_stop_frames_and_mps(VSMP_ADAPTER *pAd, u8 band_idx)
     return QlATEInitCCK_OFDM_Path(pAd, band_idx);
 }
 
-int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *pAd, u8 band_idx)
+Status ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band)
         return STATUS_FAIL;
-    int status = 0;
+    Status status = STATUS_OK;
     if (band->Mode & ATE_MODE_BIT_TXCONT)
         status = send_with_one_retry([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
     if (band->ToneRuns)
@@ -380,9 +380,9 @@ int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *pAd, u8 band_idx)
     return status;
 }
 
-int QL_ATEStopTx(VSMP_ADAPTER *pAd, u8 band)
+Status QL_ATEStopTx(VSMP_ADAPTER *pAd, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, band:%u\n", __func__, band);
-    const int status = ate_stop_continuous_tx_and_tone(pAd, band);
+    const Status status = ate_stop_continuous_tx_and_tone(pAd, band);
     return first_failure(status, ate_stop_frames_and_mps(pAd, band));
 }

@@ -19,42 +19,42 @@ enum ATE_START : u8 {
     ATE_START_CARRIER,
     ATE_START_FRAMES, // test frames. Refused while a carrier or tone is sent
 };
-[[nodiscard]] int ate_check_start_allowed(VSMP_ADAPTER *, s32 band, ATE_START);
+Status ate_check_start_allowed(VSMP_ADAPTER *, s32 band, ATE_START);
 
 // True: "mcs" is 32, which needs 40 MHz, but neither the band's channel nor its frames have this width.
 bool ate_mcs32_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
 
-[[nodiscard]] int QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // queues up to 2000 frames, then sends them in one burst
-[[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // stops frames, a sequence, a carrier and a tone
+Status QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
+Status QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // queues up to 2000 frames, then sends them in one burst
+Status QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // stops frames, a sequence, a carrier and a tone
 // Stops test frames and a running sequence, and enables all antenna paths of the band.
-[[nodiscard]] int ate_stop_frames_and_mps(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *, u8 band); // stops a carrier and a tone
-[[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // queues one test frame
+Status ate_stop_frames_and_mps(VSMP_ADAPTER *, u8 band);
+Status ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *, u8 band); // stops a carrier and a tone
+Status QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // queues one test frame
 
 // Wakes the TX thread, which then queues test frames of a band. The packet is a frame that the chip has returned, or
 // null. A returned test frame is counted, and its interface determines the band. Other returned frames are ignored. If
 // the packet is null, "band" determines the band. Does nothing if TxDoneMode is ATE_TX_DONE_LOOPBACK.
-int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
+void QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
 // Stops reception and waits 30 ms. Then starts reception again if the band receives test frames. stop_dma: also
 // switches TX DMA off, and the caller has to enable it again.
-[[nodiscard]] int ate_quiesce_band(VSMP_ADAPTER *, u8 band, bool stop_dma);
-[[nodiscard]] int start_ate_tx_thread(VSMP_ADAPTER *); // returns 0 when the thread runs
+Status ate_quiesce_band(VSMP_ADAPTER *, u8 band, bool stop_dma);
+Status start_ate_tx_thread(VSMP_ADAPTER *); // returns 0 when the thread runs
 void stop_ate_tx_thread(VSMP_ADAPTER *);
 void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 
 // --- multi-packet sequences ------------------------------------------------------------------------------------
 // Starts the frames of a sequence. The caller must have called ate_check_start_allowed().
-[[nodiscard]] int ate_start_mps_frames(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int ate_set_tx_paths(VSMP_ADAPTER *, u8 band); // enables the antenna paths that the next frames need
+Status ate_start_mps_frames(VSMP_ADAPTER *, u8 band);
+Status ate_set_tx_paths(VSMP_ADAPTER *, u8 band); // enables the antenna paths that the next frames need
 // Sets one setting in the items of a sequence, and creates the sequence if there is none. type: ATE_MPS_PARAM_*.
 // values: one value for each item.
-[[nodiscard]] int QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values);
-[[nodiscard]] int QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // returns an error if the sequence has no items
-[[nodiscard]] int QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the sequence. Returns -1 if it has no items
-[[nodiscard]] int QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
+Status QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values);
+Status QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // returns an error if the sequence has no items
+Status QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
+Status QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the sequence. Returns -1 if it has no items
+Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
 // Ends the running item when all its frames are sent, and loads the next item. After the last item, stops the sequence.
 void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band);
 void end_and_free_mps_sequence(VSMP_ADAPTER *, u8 band); // also frees the items

@@ -39,11 +39,11 @@ static bool is_loopback_active(const ATE_LOOPBACK &loop)
 }
 
 // --- from the firmware to the ROM code -----------------------------------------------------------------------------
-static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
+static Status ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
 {
     constexpr u32 polls = 501, ready = 1;
     LOG(LOG_BF, LOG_TRACE, "%s: 2. power on WiFi SYS\n", __func__);
-    const int power = QlCmdPowerOnWiFiSys(pAd);
+    const Status power = QlCmdPowerOnWiFiSys(pAd);
     u32 sync = QlAsicGetFwSyncValue(pAd); // normally ready: NICRestartFirmware() has waited for the ROM code
     for (u32 i = 1; sync != ready && i < polls; i++) {
         msleep(1);
@@ -55,13 +55,13 @@ static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
     return STATUS_FAIL;
 }
 
-static int FWSwitchToROM(VSMP_ADAPTER *pAd)
+static Status FWSwitchToROM(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
     // Set even if the restart fails: either the firmware or the ROM code may then be running.
     loopback_of(pAd).FwStopped = TRUE;
     NICRestartFirmware(pAd);
-    const int status = ATECheckFWROMWiFiSysOn(pAd);
+    const Status status = ATECheckFWROMWiFiSysOn(pAd);
     if (status)
         LOG(LOG_BF, LOG_ERROR, "%s, CheckFWROMWiFiSysOn  failed \n", __func__);
     return status;
@@ -137,7 +137,7 @@ static int LoopBack_TxThread(void *argument)
     return 0;
 }
 
-int LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
+Status LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
 {
     ATE_LOOPBACK &loop = loopback_of(pAd);
     if (setting.StartLen < MIN_PACKET_LEN) {
@@ -147,7 +147,7 @@ int LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
     }
     if (setting.StartLen > setting.StopLen || loop.IsRunning || !allocate_loopback_data(&loop))
         return STATUS_FAIL;
-    stop_task(&loop.Task); // releases the thread of the last test, which has ended by itself
+    ignore_failure(stop_task(&loop.Task)); // releases the thread of the last test, which has ended by itself
 
     loop.Setting = setting;
     loop.IsDefaultPattern = u8(setting.IsDefaultPattern);
@@ -165,7 +165,7 @@ int LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
     if (loop.DebugMode) {
         LOG(LOG_BF, LOG_TRACE, "In LoopBack Debug Mode\n");
     } else {
-        if (const int status = is_firmware_running(pAd) ? FWSwitchToROM(pAd) : 0) {
+        if (const Status status = is_firmware_running(pAd) ? FWSwitchToROM(pAd) : STATUS_OK) {
             LOG(LOG_BF, LOG_ERROR, "%s, Switch to ROM failed (0x%x) \n", __func__, status);
             return STATUS_FAIL;
         }
@@ -177,18 +177,18 @@ int LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
     LOG(LOG_BF, LOG_TRACE,
         "***************************************%s @#@# Rx[%d]***************************************\n", __func__, 0);
     if (start_task(pAd, &loop.Task, "ATE_LoopBackTask", LoopBack_TxThread) == STATUS_OK)
-        return 0;
+        return STATUS_OK;
     LOG(LOG_BF, LOG_ERROR, "%s, thread create fail\n", __func__);
     loop.IsRunning = 0;
     return STATUS_FAIL;
 }
 
-int LoopBack_Stop(VSMP_ADAPTER *pAd)
+Status LoopBack_Stop(VSMP_ADAPTER *pAd)
 {
     constexpr u32 checks = 101, wait_us = 300;
     ATE_LOOPBACK &loop = loopback_of(pAd);
     if (!loop.IsRunning)
-        return 0;
+        return STATUS_OK;
     for (u32 count = 1; loop.WaitRx && count <= checks; count++) {
         os_usec_delay(wait_us);
         LOG(LOG_BF, LOG_INFO, "%s, @#@#BreakCount = %d\n", __func__, count);
@@ -200,7 +200,7 @@ int LoopBack_Stop(VSMP_ADAPTER *pAd)
     LOG(LOG_BF, LOG_TRACE, "***************************************%s @#@#***************************************\n",
         __func__);
     loop.IsRunning = 0;
-    const int status = loop.DebugMode ? 0 : QlCmdHIFLoopBackTest(pAd, 0, 0);
+    const Status status = loop.DebugMode ? STATUS_OK : QlCmdHIFLoopBackTest(pAd, 0, 0);
     LOG(LOG_BF, LOG_TRACE, "%s, \n", __func__);
     return status;
 }
@@ -248,7 +248,7 @@ u32 LoopBack_RawData(VSMP_ADAPTER *pAd, u32 length, bool sent, u8 *dest)
     return copied;
 }
 
-static int store_loopback_pattern(VSMP_ADAPTER *pAd, const char *name, u32 length, const u8 *data, bool sent)
+static Status store_loopback_pattern(VSMP_ADAPTER *pAd, const char *name, u32 length, const u8 *data, bool sent)
 {
     constexpr u32 words_shown = 20;
     ATE_LOOPBACK &loop = loopback_of(pAd);
@@ -263,13 +263,13 @@ static int store_loopback_pattern(VSMP_ADAPTER *pAd, const char *name, u32 lengt
     for (u32 i = 0; i < words_shown; i++)
         LOG(LOG_BF, LOG_TRACE, "TXD(TXWI) %d 0x%08lX\n", i, u32(words[i]));
     LOG(LOG_BF, LOG_TRACE, "%s, \n", name);
-    return 0;
+    return STATUS_OK;
 }
-int LoopBack_ExpectTx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
+Status LoopBack_ExpectTx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
 {
     return store_loopback_pattern(pAd, __func__, length, data, true);
 }
-int LoopBack_ExpectRx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
+Status LoopBack_ExpectRx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
 {
     return store_loopback_pattern(pAd, __func__, length, data, false);
 }

@@ -6,17 +6,17 @@
 
 struct VSMP_ADAPTER;
 
-[[nodiscard]] int LoopBack_Start(VSMP_ADAPTER *, const LOOPBACK_SETTING &); // returns 1 if the start fails
-[[nodiscard]] int LoopBack_Stop(VSMP_ADAPTER *);
+Status LoopBack_Start(VSMP_ADAPTER *, const LOOPBACK_SETTING &); // returns 1 if the start fails
+Status LoopBack_Stop(VSMP_ADAPTER *);
 void LoopBack_Status(VSMP_ADAPTER *, LOOPBACK_RESULT *);
 // Copies the data that the last test has sent or received, at most "length" bytes. sent: selects the sent data. Returns
 // the number of copied bytes, which is always 0 on PCIe.
 u32 LoopBack_RawData(VSMP_ADAPTER *, u32 length, bool sent, u8 *dest);
 // Stores the data that a test is to send. Only the length of this data is used, because nothing is sent on PCIe.
 // Returns 1 if there is no memory.
-[[nodiscard]] int LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data);
+Status LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data);
 // Stores the data that a test is to receive. The stored data is never read, because nothing is received on PCIe.
-[[nodiscard]] int LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data);
+Status LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data);
 void LoopBack_Exit(VSMP_ADAPTER *); // ends the thread and frees the data when the card closes
 
 // Returns false if a loopback test has switched the chip from the firmware to its ROM code, or has tried to. This lasts

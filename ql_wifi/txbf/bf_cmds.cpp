@@ -25,7 +25,7 @@ namespace {
 constexpr bool is_valid_wcid(u8 wlan_idx) { return wlan_idx < MAX_LEN_OF_MAC_TABLE; }
 
 template <u32 NUM, class Run>
-int parse_bytes_and_run(const char *text, Run run) // text: exactly NUM bytes, such as "0a:1f"
+bool parse_bytes_and_run(const char *text, Run run) // text: exactly NUM bytes, such as "0a:1f"
 {
     u8 bytes[NUM];
     const char *rest = text ? parse_colon_bytes(text, bytes) : nullptr;
@@ -55,42 +55,42 @@ bool parse_hex_words(const char *text, u32 length, std::span<u16> words)
 }
 
 // --- settings -------------------------------------------------------------------------------------------------------
-int Set_InvTxBfTag_Proc(VSMP_ADAPTER *, char *) { return TRUE; }
+bool Set_InvTxBfTag_Proc(VSMP_ADAPTER *, char *) { return true; }
 
 template <VALUE_LINE NAME, s32 MOST>
-int check_chip_and_value_range(VSMP_ADAPTER *pAd, char *text)
+bool check_chip_and_value_range(VSMP_ADAPTER *pAd, char *text)
 {
     if (pAd->chipCap.hif_type == HIF_QL) {
         LOG(LOG_CFG, LOG_ERROR, "%s(): Not support for HIF_QL yet!\n", NAME.text);
-        return FALSE;
+        return false;
     }
     if (parse_number(text) >= 0 && parse_number(text) <= MOST)
-        return TRUE;
+        return true;
     LOG(LOG_CFG, LOG_ERROR, "%s: value > %d!\n", NAME.text, MOST);
-    return FALSE;
+    return false;
 }
 
-int Set_ETxBfNoncompress_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_ETxBfNoncompress_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     const s32 value = parse_number(text);
     if (value < 0 || value > 1) {
         LOG(LOG_CFG, LOG_ERROR, "Set_ETxBfNoncompress_Proc: value > 1!\n");
-        return FALSE;
+        return false;
     }
     pAd->CommonCfg.ETxBfNoncompress = u8(value);
-    return TRUE;
+    return true;
 }
 
-int Set_ETxBfIncapable_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_ETxBfIncapable_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     const s32 value = parse_number(text);
     WDEV *wdev = wdev_of_request(pAd);
     if (value < 0 || value > 1 || !wdev)
-        return FALSE;
+        return false;
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     cfg.ETxBfIncapable = u8(value);
     ql_WrapSetETxBFCap(pAd, wdev, cfg.ETxBfEnCond, &wdev->HtCapability.TxBFCap);
-    return TRUE;
+    return true;
 }
 
 bool has_stations(VSMP_ADAPTER *pAd, const WDEV *wdev)
@@ -104,12 +104,12 @@ bool has_stations(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // Switches beamforming on or off for the stations of each interface that supports it. Only the interface's own
-// capabilities are checked, not those of its stations. FALSE: the value is not 0 or 1, no such interface has stations,
+// capabilities are checked, not those of its stations. False: the value is not 0 or 1, no such interface has stations,
 // or a command failed.
-int set_beamforming_of_all_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
+bool set_beamforming_of_all_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
 {
     if (value < 0 || value > 1)
-        return FALSE;
+        return false;
     bool any = false, done = true;
     for (WDEV *wdev : pAd->wdev_list) {
         // Only one radio of a card can use beamforming.
@@ -130,23 +130,23 @@ int set_beamforming_of_all_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CF
     }
     return any && done;
 }
-int Set_ETxBfEnCond_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_ETxBfEnCond_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return set_beamforming_of_all_stations(pAd, parse_number(text), &TXBF_CAP_CFG::ETxBfEn);
 }
-int Set_ITxBfEn_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_ITxBfEn_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return set_beamforming_of_all_stations(pAd, parse_number(text), &TXBF_CAP_CFG::ITxBfEn);
 }
 
-// Runs the ITxBfDivCal calibration of a chip while the MAC neither sends nor receives. Returns FALSE if the MAC does
+// Runs the ITxBfDivCal calibration of a chip while the MAC neither sends nor receives. Returns false if the MAC does
 // not become idle, or if the chip has no such calibration. The QL5290 has none.
-int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr char waits[] = "%s:: Wait until MAC 0x1200 bit0 and BBP 0x2130 become 0\n";
     constexpr u32 REG_MAC_CTRL = 0x1004, RX_TX = 0x0C, patience = 300;
     if (!pAd->chipOps.ITxBfDivCal)
-        return FALSE;
+        return false;
     const u32 before = reg_read(pAd, REG_MAC_CTRL);
     reg_write(pAd, REG_MAC_CTRL, before & ~RX_TX);
     reg_write(pAd, 0x1344, 0x92B00);
@@ -165,24 +165,24 @@ int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
 }
 
 template <u8 TXBF_STATE::*FIELD>
-int set_txbf_field_of_stations(VSMP_ADAPTER *pAd, char *text)
+bool set_txbf_field_of_stations(VSMP_ADAPTER *pAd, char *text)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++)
         pAd->MacTab.Content[wcid].TxBf.*FIELD = u8(parse_number(text));
-    return TRUE;
+    return true;
 }
 
 } // namespace
 
 // --- sounding and beamforming of single stations --------------------------------------------------------------------
-int Set_TxBfTxApply(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfTxApply(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<5>(text, [pAd](const u8 *b) {
         return is_valid_wcid(b[0]) && CmdTxBfTxApplyCtrl(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
     });
 }
 
-int Set_Trigger_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_Trigger_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<7>(text, [pAd](const u8 *b) {
         const u8 type = b[0], mode = b[1], interval = b[2];
@@ -191,36 +191,36 @@ int Set_Trigger_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-int Set_Stop_Sounding_Proc(VSMP_ADAPTER *pAd, char *)
+bool Set_Stop_Sounding_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 nobody[4] = {};
     return ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nobody) == STATUS_OK;
 }
 
-template <int (*Command)(VSMP_ADAPTER *, u8)>
-static int run_bf_command_for_wcid(VSMP_ADAPTER *pAd, char *text)
+template <Status (*Command)(VSMP_ADAPTER *, u8)>
+static bool run_bf_command_for_wcid(VSMP_ADAPTER *pAd, char *text)
 {
     return Command(pAd, u8(parse_number(text))) == STATUS_OK;
 }
-int Set_StaRecBfRead(VSMP_ADAPTER *pAd, char *text)
+bool Set_StaRecBfRead(VSMP_ADAPTER *pAd, char *text)
 {
     return is_valid_wcid(u8(parse_number(text))) && run_bf_command_for_wcid<CmdETxBfStaRecRead>(pAd, text);
 }
 
-static int Set_TxBfAwareCtrl(VSMP_ADAPTER *pAd, char *text)
+static bool Set_TxBfAwareCtrl(VSMP_ADAPTER *pAd, char *text)
 {
     const u8 on = u8(parse_number(text));
     return on <= 1 && CmdTxBfAwareCtrl(pAd, on) == STATUS_OK;
 }
 
-static int Set_TxBfPfmuMemAlloc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_TxBfPfmuMemAlloc(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<2>(
         text, [pAd](const u8 *b) { return is_valid_wcid(b[1]) && CmdPfmuMemAlloc(pAd, b[0], b[1]) == STATUS_OK; });
 }
-static int Set_TxBfPfmuMemAllocMapRead(VSMP_ADAPTER *pAd, char *) { return CmdPfmuMemAllocMapRead(pAd) == STATUS_OK; }
+static bool Set_TxBfPfmuMemAllocMapRead(VSMP_ADAPTER *pAd, char *) { return CmdPfmuMemAllocMapRead(pAd) == STATUS_OK; }
 
-static int Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
+static bool Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<1 + 2 * BF_BACKOFF_NUM>(text, [pAd](const u8 *b) {
         return CmdTxBfTxPwrBackOff(pAd, b[0], b + 1, b + 1 + BF_BACKOFF_NUM) == STATUS_OK;
@@ -228,7 +228,7 @@ static int Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
 }
 
 // --- records that are sent to the firmware --------------------------------------------------------------------------
-int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
+bool Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<23>(text, [pAd](const u8 *b) {
         if (!is_valid_wcid(b[0]))
@@ -265,7 +265,7 @@ int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
+bool Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<9>(text, [pAd](const u8 *b) {
         if (!is_valid_wcid(b[0]))
@@ -283,7 +283,7 @@ int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-int Set_BssInfoUpdate(VSMP_ADAPTER *pAd, char *text)
+bool Set_BssInfoUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<8>(text, [pAd](const u8 *b) {
         BSS_INFO_ARGUMENT info{.State = BSS_INFO_STATE_ACTIVE,
@@ -297,7 +297,7 @@ int Set_BssInfoUpdate(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-int Set_DevInfoUpdate(VSMP_ADAPTER *pAd, char *text)
+bool Set_DevInfoUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<8>(text, [pAd](const u8 *b) {
         return AsicDevInfoUpdate(pAd, b[0], b + 1, b[7], TRUE, DEVINFO_ACTIVE_FEATURE) == STATUS_OK;
@@ -306,81 +306,84 @@ int Set_DevInfoUpdate(VSMP_ADAPTER *pAd, char *text)
 
 // Sends a VHT NDP Announcement to a station. The text is the station's address and a number: "aa:bb:cc:dd:ee:ff-1". The
 // number is only logged.
-static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 address_len = 17;
     LOG(LOG_CFG, LOG_TRACE, "\n%s\n", text ? text : "");
     const char *rest;
     u8 a[ADDR_LEN];
     if (!text || std::strlen(text) <= address_len + 1 || !(rest = parse_colon_mac(text, a)) || *rest != '-')
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_TRACE, "\n%pM-%02x\n", a, parse_number(rest + 1));
     if (MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a))
         trigger_vht_ndpa(pAd, entry);
-    return TRUE;
+    return true;
 }
 
 // --- profiles in PFMU memory ----------------------------------------------------------------------------------------
 template <auto Setter>
-static int set_pfmu_tag1_field(VSMP_ADAPTER *pAd, const char *text)
+static bool set_pfmu_tag1_field(VSMP_ADAPTER *pAd, const char *text)
 {
     Setter(&pAd->rPfmuTag1, u8(parse_number(text)));
-    return TRUE;
+    return true;
 }
 template <auto Setter>
-static int set_pfmu_tag2_field(VSMP_ADAPTER *pAd, const char *text)
+static bool set_pfmu_tag2_field(VSMP_ADAPTER *pAd, const char *text)
 {
     Setter(&pAd->rPfmuTag2, u16(parse_number(text)));
-    return TRUE;
+    return true;
 }
 
-int Set_TxBfProfileTag_PfmuIdx(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_PfmuIdx(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag1_field<TxBfProfileTag_PfmuIdx>(pAd, text);
 }
-int Set_TxBfProfileTag_BfType(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_BfType(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag1_field<TxBfProfileTag_TxBfType>(pAd, text);
 }
-int Set_TxBfProfileTag_DBW(VSMP_ADAPTER *pAd, char *text) { return set_pfmu_tag1_field<TxBfProfileTag_DBW>(pAd, text); }
-int Set_TxBfProfileTag_SuMu(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_DBW(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_pfmu_tag1_field<TxBfProfileTag_DBW>(pAd, text);
+}
+bool Set_TxBfProfileTag_SuMu(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag1_field<TxBfProfileTag_SuMu>(pAd, text);
 }
-int Set_TxBfProfileTag_InValid(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_InValid(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag1_field<TxBfProfileTag_InValid>(pAd, text);
 }
-int Set_TxBfProfileTag_SmartAnt(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_SmartAnt(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag2_field<TxBfProfileTag_SmtAnt>(pAd, text);
 }
-int Set_TxBfProfileTag_SeIdx(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_SeIdx(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag2_field<TxBfProfileTag_SeIdx>(pAd, text);
 }
-int Set_TxBfProfileTag_RmsdThrd(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_RmsdThrd(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag2_field<TxBfProfileTag_RmsdThd>(pAd, text);
 }
-int Set_TxBfProfileTag_TimeOut(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_TimeOut(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag2_field<TxBfProfileTag_TimeOut>(pAd, text);
 }
-int Set_TxBfProfileTag_DesiredBW(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_DesiredBW(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag2_field<TxBfProfileTag_DesiredBW>(pAd, text);
 }
-int Set_TxBfProfileTag_DesiredNc(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_DesiredNc(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag2_field<TxBfProfileTag_DesiredNc>(pAd, text);
 }
-int Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pfmu_tag2_field<TxBfProfileTag_DesiredNr>(pAd, text);
 }
 
-int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<8>(text, [pAd](const u8 *b) { // text: column and row of each memory block
         const u8 columns[] = {b[0], b[2], b[4], b[6]}, rows[] = {b[1], b[3], b[5], b[7]};
@@ -388,21 +391,21 @@ int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
         return true;
     });
 }
-int Set_TxBfProfileTag_Matrix(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_Matrix(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<6>(text, [pAd](const u8 *b) {
         TxBfProfileTag_Matrix(&pAd->rPfmuTag1, b[0], b[1], b[2], b[3], b[4], b[5]);
         return true;
     });
 }
-int Set_TxBfProfileTag_SNR(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_SNR(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<4>(text, [pAd](const u8 *b) {
         TxBfProfileTag_SNR(&pAd->rPfmuTag1, b[0], b[1], b[2], b[3]);
         return true;
     });
 }
-int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
 {
     // The text contains two MCS thresholds for each number of streams from 1 to 3.
     return parse_bytes_and_run<6>(text, [pAd](const u8 *b) {
@@ -412,15 +415,15 @@ int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-int Set_TxBfProfileTagRead(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTagRead(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<2>(text, [pAd](const u8 *b) { return TxBfProfileTagRead(pAd, b[0], b[1]); });
 }
-int Set_TxBfProfileTagWrite(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileTagWrite(VSMP_ADAPTER *pAd, char *text)
 {
     return TxBfProfileTagWrite(pAd, &pAd->rPfmuTag1, &pAd->rPfmuTag2, u8(parse_number(text)));
 }
-int Set_TxBfProfileDataRead(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileDataRead(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<4>(
         text, [pAd](const u8 *b) { return TxBfProfileDataRead(pAd, b[0], b[1], u16(b[2] << 8 | b[3])); });
@@ -436,26 +439,26 @@ static Record build_pfmu_record(std::span<const u16> values)
     return record;
 }
 
-int Set_TxBfProfileDataWrite(VSMP_ADAPTER *pAd, char *text)
+bool Set_TxBfProfileDataWrite(VSMP_ADAPTER *pAd, char *text)
 {
     u16 w[2 + std::size(kPfmuData.width)];
     if (!parse_hex_words(text, 60, w))
-        return FALSE;
+        return false;
     const auto data = build_pfmu_record<kPfmuData, PFMU_PROFILE_DATA>(std::span(w).subspan(2));
     return TxBfProfileDataWrite(pAd, u8(w[0]), w[1], &data);
 }
 
-static int Set_TxBfProfilePnRead(VSMP_ADAPTER *pAd, char *text)
+static bool Set_TxBfProfilePnRead(VSMP_ADAPTER *pAd, char *text)
 {
     return TxBfProfilePnRead(pAd, u8(parse_number(text)));
 }
 
-static int Set_TxBfProfilePnWrite(VSMP_ADAPTER *pAd, char *text)
+static bool Set_TxBfProfilePnWrite(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 pn_values_160m = 4; // number of values in a record for 160 MHz
     u16 w[2 + std::size(kPfmuPn.width)];
     if (!parse_hex_words(text, 55, w))
-        return FALSE;
+        return false;
     const u8 bw = u8(w[1]);
     const std::span<const u16> values = std::span(w).subspan(2);
     const auto pn =
@@ -463,7 +466,7 @@ static int Set_TxBfProfilePnWrite(VSMP_ADAPTER *pAd, char *text)
     return TxBfProfilePnWrite(pAd, u8(w[0]), bw, &pn);
 }
 
-static int Set_TxBfProfileTag_Help(VSMP_ADAPTER *, char *)
+static bool Set_TxBfProfileTag_Help(VSMP_ADAPTER *, char *)
 {
     static constexpr char rule[] = "========================================================================="
                                    "===============================================\n";
@@ -512,7 +515,7 @@ static int Set_TxBfProfileTag_Help(VSMP_ADAPTER *, char *)
         else
             LOG(LOG_CFG, LOG_OFF, "%s\n", line.keyword);
     LOG(LOG_CFG, LOG_OFF, rule);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

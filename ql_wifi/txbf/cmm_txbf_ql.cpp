@@ -72,11 +72,11 @@ bool ql_clientSupportsVhtETxBF(const VSMP_ADAPTER *pAd, u32 cap)
 
 } // namespace
 
-int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *pAd, const u8 *ht_txbf_cap)
+bool ql_WrapClientSupportsETxBF(VSMP_ADAPTER *pAd, const u8 *ht_txbf_cap)
 {
     return ql_clientSupportsETxBF(read_capability_word(ht_txbf_cap), pAd->CommonCfg.ETxBfNoncompress != 0);
 }
-int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *pAd, const u8 *vht_cap_info)
+bool ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *pAd, const u8 *vht_cap_info)
 {
     return ql_clientSupportsVhtETxBF(pAd, read_capability_word(vht_cap_info));
 }
@@ -239,12 +239,12 @@ void print_bf_record_fields(const TXBF_STAREC &record, std::span<const RECORD_LI
 
 } // namespace
 
-int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *, u8, u8 wcid)
+bool ql_AsicBfStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *, u8, u8 wcid)
 {
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
     const TX_RATE_WORD setting = entry.MaxHTPhyMode;
     if (setting.MODE > MODE_VHT)
-        return FALSE;
+        return false;
     TXBF_STAREC &record = entry.rStaRecBf;
     const u8 hears = entry.RaEntry.fgRaValid ? entry.RaEntry.OpModeChannelWidth : u8(setting.BW);
     const SoundingLimits shape{.most = u8(tx_paths_of(pAd, entry.wdev) - 1), .bw = std::min(u8(setting.BW), hears)};
@@ -267,30 +267,30 @@ int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *, u8, u8 wcid)
     if (!record.fgETxBfCap)
         print_bf_record_fields(record, kImplicitLines);
     LOG(LOG_BF, LOG_TRACE, "===========================================================\n");
-    return TRUE;
+    return true;
 }
 
-int ql_AsicBfStaRecRelease(VSMP_ADAPTER *pAd, u8 bss_idx, u8 wcid)
+bool ql_AsicBfStaRecRelease(VSMP_ADAPTER *pAd, u8 bss_idx, u8 wcid)
 {
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
     entry.rStaRecBf = {.u2PfmuId = PFMU_ID_NONE};
     if (!entry.wdev) {
         ASSERT_TEXT(entry.wdev, "pEntry->wdev");
-        return -1;
+        return false;
     }
-    const int status = CmdExtStaRecUpdate(pAd, {.BssIndex = bss_idx,
-                                                .WlanIdx = wcid,
-                                                .ConnectionState = STA_REC_STATE_CONNECT,
-                                                .MuarIdx = muar_idx_of(pAd, &entry),
-                                                .EnableFeature = STA_REC_BF,
-                                                .pEntry = &entry});
+    const Status status = CmdExtStaRecUpdate(pAd, {.BssIndex = bss_idx,
+                                                   .WlanIdx = wcid,
+                                                   .ConnectionState = STA_REC_STATE_CONNECT,
+                                                   .MuarIdx = muar_idx_of(pAd, &entry),
+                                                   .EnableFeature = STA_REC_BF,
+                                                   .pEntry = &entry});
     if (status == STATUS_OK)
-        return TRUE;
+        return true;
     LOG(LOG_BF, LOG_ERROR, "Something wrong in the BF STA Rec update!!");
-    return FALSE;
+    return false;
 }
 
-int StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)
+Status StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)
 {
     const TXBF_STAREC &record = pEntry->rStaRecBf;
     element->u2PfmuId = record.u2PfmuId;
@@ -298,7 +298,7 @@ int StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)
     element->u2SmartAnt = record.u2SmartAnt;
     element->ucSEIdx = record.ucSEIdx;
     os_move_mem(&element->uciBfTimeOut, &record.uciBfTimeOut, 4);
-    return 0;
+    return STATUS_OK;
 }
 
 void StaRecBfRead(VSMP_ADAPTER *pAd, const u8 *bytes)
@@ -329,20 +329,20 @@ void ql_AsicClientBfCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
         ignore_failure(AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx));
 }
 
-int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx)
+Status ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx)
 {
     return CmdETxBfSoundingPeriodicTriggerCtrl(pAd, enable, period, type, mu_num, wlan_idx);
 }
 
-int AsicTxBfEnCondProc(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG &cfg)
+bool AsicTxBfEnCondProc(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG &cfg)
 {
     const bool on = cfg.ETxBfEn || cfg.ITxBfEn;
-    int done = TRUE;
+    bool done = true;
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         if (entry.EntryType == ENTRY_TYPE_FREE || entry.EntryType & ENTRY_CAT_MCAST || entry.wdev != cfg.pWdev)
             continue;
-        int capable;
+        bool capable;
         if (cfg.PhyMode & WMODE_AC && is_5g_channel(cfg.Channel)) {
             const u32 cap = read_capability_word(cfg.pVhtCapInfo);
             LOG(LOG_BF, LOG_TRACE, "VHT mode!");
@@ -355,9 +355,9 @@ int AsicTxBfEnCondProc(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG &cfg)
         }
         LOG(LOG_BF, LOG_TRACE, "Final ETxBF status =%d!", capable);
         if (!on && CmdTxBfTxApplyCtrl(pAd, u8(wcid), FALSE, FALSE, FALSE, FALSE) != STATUS_OK)
-            done = FALSE;
+            done = false;
         if (on && capable && CmdTxBfTxApplyCtrl(pAd, u8(wcid), TRUE, FALSE, TRUE, FALSE) != STATUS_OK)
-            done = FALSE;
+            done = false;
     }
     return done;
 }

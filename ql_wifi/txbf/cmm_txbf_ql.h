@@ -6,10 +6,10 @@
 #include "ql_wifi/records/chip.h"
 
 void ql_WrapTxBFInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, u8 explicit_capable);
-int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *, const u8 *ht_txbf_cap);
-int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *, const u8 *vht_cap_info);
-int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
-int ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
+bool ql_WrapClientSupportsETxBF(VSMP_ADAPTER *, const u8 *ht_txbf_cap);
+bool ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *, const u8 *vht_cap_info);
+bool ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
+bool ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
 void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // ql_WrapSetETxBFCap and ql_WrapSetVHTETxBFCap fill in the beamforming capabilities that the interface announces.
@@ -19,7 +19,7 @@ void ql_WrapSetETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *ht_tx
 void ql_WrapSetVHTETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *vht_cap_info);
 
 // Starts or ends the periodic sounding of stations.
-int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx);
+Status ql_Trigger_Sounding_Packet(VSMP_ADAPTER *, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx);
 
 struct CMD_STAREC_BF_T { // the station's TXBF_STAREC, as an element of the command that updates a station record
     static constexpr u16 TAG = 4;
@@ -33,12 +33,12 @@ struct CMD_STAREC_BF_T { // the station's TXBF_STAREC, as an element of the comm
     u8 uciBfTimeOut, uciBfDBW, uciBfNcol, uciBfNrow, reserved34[2];
 };
 WIRE_SIZE(CMD_STAREC_BF_T, 36);
-int StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // always returns 0
+Status StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // always returns 0
 
 // Switches beamforming on or off for all stations of one interface: the commands "ETxBfEnCond" and "ITxBfEn" call this
 // function for each interface. With either command, "on" means explicit beamforming and MU-MIMO, and has an effect only
-// if the interface supports beamforming. Returns FALSE if a command could not be sent.
-int AsicTxBfEnCondProc(VSMP_ADAPTER *, const TXBF_CAP_CFG &);
+// if the interface supports beamforming. Returns false if a command could not be sent.
+bool AsicTxBfEnCondProc(VSMP_ADAPTER *, const TXBF_CAP_CFG &);
 
 void StaRecBfRead(VSMP_ADAPTER *, const u8 *record); // stores and prints the record that the firmware reports
 // True: the station's beamforming record allows MU-MIMO, because both the station and our interface support it

@@ -49,7 +49,7 @@ bool parse_mu_payload(const MU_NUMBERS &row, const char *text, MU_PAYLOAD *paylo
 
 // --- commands -----------------------------------------------------------------------------------------------------
 
-int run_command_row(VSMP_ADAPTER *pAd, const MU_COMMAND &row, char *text)
+bool run_command_row(VSMP_ADAPTER *pAd, const MU_COMMAND &row, char *text)
 {
     if (row.handler)
         return row.handler(pAd, text);
@@ -88,7 +88,7 @@ static bool is_first_value_at_most(u32 *values)
 
 // Text: "AC_PATTERN_STATIONS_ROUNDS", then the WCID of each station, then the frame length for each station, all
 // separated by '_'.
-static int SetTriggerMuTxProc(VSMP_ADAPTER *pAd, char *text)
+static bool SetTriggerMuTxProc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 head = 4;
     MD_SET_TRIGGER_MU_TX_FRAME frame{};
@@ -96,7 +96,7 @@ static int SetTriggerMuTxProc(VSMP_ADAPTER *pAd, char *text)
     const u32 &stations = numbers[2];
     if (!parse_mu_numbers(text, '_', {numbers, head}) || stations > std::size(frame.aucWlanIndexArray) ||
         !parse_mu_numbers(text, '_', {numbers, head + 2 * stations}))
-        return FALSE;
+        return false;
 
     frame.ucAcIndex = u8(numbers[0]);
     frame.fgIsRandomPattern = u8(numbers[1]);
@@ -110,7 +110,7 @@ static int SetTriggerMuTxProc(VSMP_ADAPTER *pAd, char *text)
 }
 
 static constexpr MU_COMMAND kEnable{"set_mu_enable", "SetMuEnableProc", {CMD_MU_SET_ENABLE}, {{8}}};
-int SetMuEnableProc(VSMP_ADAPTER *pAd, char *value) { return run_command_row(pAd, kEnable, value); }
+bool SetMuEnableProc(VSMP_ADAPTER *pAd, char *value) { return run_command_row(pAd, kEnable, value); }
 
 // clang-format off
 static constexpr MU_COMMAND kSet[] = {

@@ -7,7 +7,7 @@
 
 #include <span>
 
-int SetMuEnableProc(VSMP_ADAPTER *, char *value); // value: "0" or "1". Returns TRUE if the command was sent
+bool SetMuEnableProc(VSMP_ADAPTER *, char *value); // value: "0" or "1". Returns true if the command was sent
 
 // command that makes the firmware send test frames by MU-MIMO to up to four stations
 struct MD_SET_TRIGGER_MU_TX_FRAME {
@@ -52,4 +52,4 @@ struct MU_COMMAND {
     MU_NUMBERS numbers = {};
     PRIV_CMD_PROC handler = nullptr; // handles the command if no MU_NUMBERS can describe its text
 };
-int run_command_row(VSMP_ADAPTER *, const MU_COMMAND &, char *text);
+bool run_command_row(VSMP_ADAPTER *, const MU_COMMAND &, char *text);

@@ -171,32 +171,33 @@ static constexpr MU_REQUEST mura_request(u8 id, u16 reply = 0, u8 event = 0)
 void SetMuraPlatformTypeProc(VSMP_ADAPTER *pAd)
 {
     constexpr u8 access_point[sizeof(le32)] = {};
-    send_mu_mimo_cmd(pAd, __func__, mura_request(CMD_MURA_SET_PLATFORM_TYPE), access_point);
+    // fails only if there is no memory for the command
+    ignore_failure(send_mu_mimo_cmd(pAd, __func__, mura_request(CMD_MURA_SET_PLATFORM_TYPE), access_point));
 }
 
 static constexpr MU_COMMAND kTest{
     "mura_algorithm_test", "SetMuraTestAlgorithmProc", mura_request(CMD_MURA_SET_TEST_ALGORITHM), {{16}}};
 
-static int SetMuraTestAlgorithmInit(VSMP_ADAPTER *pAd, char *text)
+static bool SetMuraTestAlgorithmInit(VSMP_ADAPTER *pAd, char *text)
 {
     char first[] = "1";
     u32 number;
     if (!parse_mu_numbers(text, '-', {&number, 1}))
-        return FALSE;
-    return number == 0 ? run_command_row(pAd, kTest, first) : TRUE;
+        return false;
+    return number == 0 ? run_command_row(pAd, kTest, first) : true;
 }
 
 // Text: "USERS-X-WLAN0-RATE0-WLAN1-RATE1...". With USERS = 1, there are no numbers for WLAN and RATE.
-static int SetMuraFixedGroupRateProc(VSMP_ADAPTER *pAd, char *text)
+static bool SetMuraFixedGroupRateProc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 head = 2, most_users = 4, rate_offset = 10;
     u32 numbers[head + 2 * most_users];
     const u32 &users = numbers[0];
     if (!parse_mu_numbers(text, '-', {numbers, head}) || users == 0 || users > most_users)
-        return FALSE;
+        return false;
     const u32 described = users == 1 ? 0 : users;
     if (!parse_mu_numbers(text, '-', {numbers, head + 2 * described}))
-        return FALSE;
+        return false;
 
     u8 payload[7] = {u8((users - 1) | (numbers[1] & 3) << 2)};
     for (u32 i = 0; i < described; i++) {
@@ -216,7 +217,7 @@ static bool set_flag_if_next_is_zero(u32 *values)
 }
 
 // Text: "1" for the algorithm's state, "2-GROUP" for the state of a group, "3" for the rate fallback.
-static int GetMuraMonitorStateProc(VSMP_ADAPTER *pAd, char *text)
+static bool GetMuraMonitorStateProc(VSMP_ADAPTER *pAd, char *text)
 {
     static constexpr MU_REQUEST state = mura_request(CMD_MURA_GET_ALGORITHM_STATE, sizeof(MuraState),
                                                      MURA_EVENT_GET_ALGORITHM_STATE),
@@ -226,7 +227,7 @@ static int GetMuraMonitorStateProc(VSMP_ADAPTER *pAd, char *text)
                                                         MURA_EVENT_GET_ALGORITHM_HWFB_STATE);
     u32 numbers[2];
     if (!parse_mu_numbers(text, '-', {numbers, 1}))
-        return FALSE;
+        return false;
     switch (numbers[0]) {
     case 1:
         return send_mu_mimo_cmd(pAd, __func__, state) == STATUS_OK;
@@ -236,7 +237,7 @@ static int GetMuraMonitorStateProc(VSMP_ADAPTER *pAd, char *text)
     case 3:
         return send_mu_mimo_cmd(pAd, __func__, fallback) == STATUS_OK;
     default:
-        return TRUE;
+        return true;
     }
 }
 

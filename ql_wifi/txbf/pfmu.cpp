@@ -175,33 +175,33 @@ void TxBfProfileMemAllocMap(const u8 *map)
 }
 
 // --- reading and writing profiles -----------------------------------------------------------------------------------
-int TxBfProfileTagRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer)
+bool TxBfProfileTagRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer)
 {
     return CmdETxBfPfmuProfileTagRead(pAd, pfmu_idx, is_bfer) == STATUS_OK;
 }
 
-int TxBfProfileTagWrite(VSMP_ADAPTER *pAd, const PFMU_PROFILE_TAG1 *tag1, const PFMU_PROFILE_TAG2 *tag2, u8 pfmu_idx)
+bool TxBfProfileTagWrite(VSMP_ADAPTER *pAd, const PFMU_PROFILE_TAG1 *tag1, const PFMU_PROFILE_TAG2 *tag2, u8 pfmu_idx)
 {
-    const int status = CmdETxBfPfmuProfileTagWrite(pAd, reinterpret_cast<const u8 *>(tag1),
-                                                   reinterpret_cast<const u8 *>(tag2), pfmu_idx);
+    const Status status = CmdETxBfPfmuProfileTagWrite(pAd, reinterpret_cast<const u8 *>(tag1),
+                                                      reinterpret_cast<const u8 *>(tag2), pfmu_idx);
     print_pfmu_tag1(*tag1);
     print_pfmu_tag2(*tag2);
     return status == STATUS_OK;
 }
 
-int TxBfProfileDataRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer, u16 subcarrier)
+bool TxBfProfileDataRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer, u16 subcarrier)
 {
     return CmdETxBfPfmuProfileDataRead(pAd, pfmu_idx, is_bfer, subcarrier) == STATUS_OK;
 }
 
-int TxBfProfileDataWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u16 subcarrier, const PFMU_PROFILE_DATA *data)
+bool TxBfProfileDataWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u16 subcarrier, const PFMU_PROFILE_DATA *data)
 {
     return CmdETxBfPfmuProfileDataWrite(pAd, pfmu_idx, subcarrier, reinterpret_cast<const u8 *>(data)) == STATUS_OK;
 }
 
-int TxBfProfilePnRead(VSMP_ADAPTER *pAd, u8 pfmu_idx) { return CmdETxBfPfmuProfilePnRead(pAd, pfmu_idx) == STATUS_OK; }
+bool TxBfProfilePnRead(VSMP_ADAPTER *pAd, u8 pfmu_idx) { return CmdETxBfPfmuProfilePnRead(pAd, pfmu_idx) == STATUS_OK; }
 
-int TxBfProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const PFMU_PROFILE_PN *pn)
+bool TxBfProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const PFMU_PROFILE_PN *pn)
 {
     return CmdETxBfPfmuProfilePnWrite(pAd, pfmu_idx, bw, reinterpret_cast<const u8 *>(pn)) == STATUS_OK;
 }
@@ -231,7 +231,7 @@ static PFMU_SUBCARRIER translate_subcarrier(const TOOL_SUBCARRIER &from, u32 pat
     return {index, {minus(v[4], v[1]), minus(v[4], v[2]), minus(v[4], v[3])}};
 }
 
-int TxBfProfileDataFormatTranslate(VSMP_ADAPTER *pAd, const u8 from[1280], u8 to[512])
+void TxBfProfileDataFormatTranslate(VSMP_ADAPTER *pAd, const u8 from[1280], u8 to[512])
 {
     const bool second_band = QL_ATEGetBandIdxByIf(pAd) == 1;
     PRINT("%s :: Band index = %d", __func__, second_band);
@@ -242,10 +242,9 @@ int TxBfProfileDataFormatTranslate(VSMP_ADAPTER *pAd, const u8 from[1280], u8 to
         const PFMU_SUBCARRIER translated = translate_subcarrier(subcarrier, paths, second_band);
         os_move_mem(to + i * sizeof translated, &translated, sizeof translated);
     }
-    return TRUE;
 }
 
-int TxBfProfileDataWrite20MAll(VSMP_ADAPTER *pAd, u8 pfmu_idx, const u8 profile[1280])
+bool TxBfProfileDataWrite20MAll(VSMP_ADAPTER *pAd, u8 pfmu_idx, const u8 profile[1280])
 {
     u8 translated[PFMU_20M_SUBCARRIERS * sizeof(PFMU_SUBCARRIER)];
     TxBfProfileDataFormatTranslate(pAd, profile, translated);

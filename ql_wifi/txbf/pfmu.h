@@ -88,21 +88,21 @@ u32 TxBfProfileTag_DesiredNc(PFMU_PROFILE_TAG2 *, u8 ncol);
 u32 TxBfProfileTag_DesiredNr(PFMU_PROFILE_TAG2 *, u8 nrow);
 
 // --- reading and writing profiles ------------------------------------------------------------------------------------
-// These functions return TRUE if the command was sent. The firmware reports the values of a read later, and the
+// These functions return true if the command was sent. The firmware reports the values of a read later, and the
 // functions under "reports" print them.
-int TxBfProfileTagRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer);
-int TxBfProfileTagWrite(VSMP_ADAPTER *, const PFMU_PROFILE_TAG1 *, const PFMU_PROFILE_TAG2 *, u8 pfmu_idx);
-int TxBfProfileDataRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer, u16 subcarrier);
-int TxBfProfileDataWrite(VSMP_ADAPTER *, u8 pfmu_idx, u16 subcarrier, const PFMU_PROFILE_DATA *);
-int TxBfProfilePnRead(VSMP_ADAPTER *, u8 pfmu_idx);
-int TxBfProfilePnWrite(VSMP_ADAPTER *, u8 pfmu_idx, u8 bw, const PFMU_PROFILE_PN *);
+bool TxBfProfileTagRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer);
+bool TxBfProfileTagWrite(VSMP_ADAPTER *, const PFMU_PROFILE_TAG1 *, const PFMU_PROFILE_TAG2 *, u8 pfmu_idx);
+bool TxBfProfileDataRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer, u16 subcarrier);
+bool TxBfProfileDataWrite(VSMP_ADAPTER *, u8 pfmu_idx, u16 subcarrier, const PFMU_PROFILE_DATA *);
+bool TxBfProfilePnRead(VSMP_ADAPTER *, u8 pfmu_idx);
+bool TxBfProfilePnWrite(VSMP_ADAPTER *, u8 pfmu_idx, u8 bw, const PFMU_PROFILE_PN *);
 
 // Factory tools write all subcarriers of a 20 MHz profile as 64 records: the index of the subcarrier and a value for
 // each antenna, all big-endian. TxBfProfileDataFormatTranslate converts these records to the firmware's format.
 // TxBfProfileDataWrite20MAll also sends them to the firmware.
 constexpr u32 PFMU_20M_SUBCARRIERS = 64;
-int TxBfProfileDataFormatTranslate(VSMP_ADAPTER *, const u8 from[1280], u8 to[512]);
-int TxBfProfileDataWrite20MAll(VSMP_ADAPTER *, u8 pfmu_idx, const u8 profile[1280]);
+void TxBfProfileDataFormatTranslate(VSMP_ADAPTER *, const u8 from[1280], u8 to[512]);
+bool TxBfProfileDataWrite20MAll(VSMP_ADAPTER *, u8 pfmu_idx, const u8 profile[1280]);
 
 // --- reports ---------------------------------------------------------------------------------------------------------
 void TxBfProfileTagPrint(VSMP_ADAPTER *, u8 with_tag2, const u8 *tags);

@@ -132,27 +132,27 @@ static u8 *phases_in_range(VSMP_ADAPTER *pAd, const EEPROM_RANGE &run)
     return reinterpret_cast<u8 *>(&pAd->IBfPhases) + run.at;
 }
 
-static int write_phase_ranges_to_eeprom(VSMP_ADAPTER *pAd, std::span<const EEPROM_RANGE> runs)
+static bool write_phase_ranges_to_eeprom(VSMP_ADAPTER *pAd, std::span<const EEPROM_RANGE> runs)
 {
     const auto write = pAd->chipOps.eewrite_with_range;
-    int done = write ? TRUE : FALSE; // only the EEPROM image in flash has space for the phases
+    bool done = write ? true : false; // only the EEPROM image in flash has space for the phases
     for (const EEPROM_RANGE &run : runs)
         if (write && write(pAd, run.offset, run.length, phases_in_range(pAd, run)) != 0)
-            done = FALSE;
+            done = false;
     return done;
 }
 
-static int write_phase_group_to_eeprom(VSMP_ADAPTER *pAd, u8 group)
+static bool write_phase_group_to_eeprom(VSMP_ADAPTER *pAd, u8 group)
 {
     if (group >= GROUP_NUM)
-        return FALSE;
-    const int done = write_phase_ranges_to_eeprom(pAd, {&kGroupRanges[group], 1});
+        return false;
+    const bool done = write_phase_ranges_to_eeprom(pAd, {&kGroupRanges[group], 1});
     for_each_phase(pAd->IBfPhases, group,
                    [group](const PHASE &phase, u32, u8 kept) { PRINT(phase.line, group, kept); });
     return done;
 }
 
-static int write_phases_if_all_passed(VSMP_ADAPTER *pAd)
+static bool write_phases_if_all_passed(VSMP_ADAPTER *pAd)
 {
     const IBF_PHASES &phases = pAd->IBfPhases;
     if (!phases.AnyFailed) {
@@ -162,27 +162,27 @@ static int write_phases_if_all_passed(VSMP_ADAPTER *pAd)
     PRINT("Calibrated phases can't be written into EEPROM because some groups can't pass criterion!!!");
     for (u32 group = 0; group < GROUP_NUM; group++)
         PRINT("Group%d = %s", group, phases.Failed[group] ? "FAIL" : "PASS");
-    return FALSE;
+    return false;
 }
 
-static int clear_phases_in_ram_and_eeprom(VSMP_ADAPTER *pAd)
+static bool clear_phases_in_ram_and_eeprom(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(pAd->IBfPhases.Group0, sizeof pAd->IBfPhases.Group0);
     os_zero_mem(pAd->IBfPhases.Groups, sizeof pAd->IBfPhases.Groups);
     return write_phase_ranges_to_eeprom(pAd, kClearedRanges);
 }
 
-int iBFPhaseCalE2PInit(VSMP_ADAPTER *pAd)
+bool iBFPhaseCalE2PInit(VSMP_ADAPTER *pAd)
 {
     IBF_PHASES &phases = pAd->IBfPhases;
     for (const EEPROM_RANGE &run : kAllRanges)
         vs54xx_eeprom_read_with_range(pAd, run.offset, run.length, phases_in_range(pAd, run));
     phases.AnyFailed = FALSE;
     os_zero_mem(phases.Failed, sizeof phases.Failed);
-    return pAd->chipOps.eeread_with_range ? TRUE : FALSE;
+    return pAd->chipOps.eeread_with_range ? true : false;
 }
 
-int iBFPhaseCalE2PUpdate(VSMP_ADAPTER *pAd, u8 group, u8, u8 type)
+bool iBFPhaseCalE2PUpdate(VSMP_ADAPTER *pAd, u8 group, u8, u8 type)
 {
     switch (type) {
     case IBF_STORE_GROUP:
@@ -194,6 +194,6 @@ int iBFPhaseCalE2PUpdate(VSMP_ADAPTER *pAd, u8 group, u8, u8 type)
     case IBF_RELOAD:
         return iBFPhaseCalE2PInit(pAd);
     default:
-        return FALSE;
+        return false;
     }
 }

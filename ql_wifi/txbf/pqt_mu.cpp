@@ -10,7 +10,7 @@
 // --- settings -----------------------------------------------------------------------------------------------------
 
 template <Wire P>
-static int send_pqt_command(VSMP_ADAPTER *pAd, const char *name, u8 request, const P &payload)
+static Status send_pqt_command(VSMP_ADAPTER *pAd, const char *name, u8 request, const P &payload)
 {
     return send_mu_mimo_cmd(pAd, name, {request}, payload) == STATUS_OK ? STATUS_OK : STATUS_FAIL;
 }
@@ -22,31 +22,31 @@ static void show_mu_record(const char *title, const char *name, std::span<const 
     show_mu_fields(fields, reinterpret_cast<const u8 *>(&record));
 }
 
-int pqt_wifi_test_mu_set_sta_gid_and_up(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_STA_PARAM *station)
+Status pqt_wifi_test_mu_set_sta_gid_and_up(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_STA_PARAM *station)
 {
     constexpr MU_FIELDS fields[] = {{32, 2, "gid[%u] = %u"}, {32, 4, "up[%u] = %u"}};
     show_mu_record("%s: MU_STRUCT_MU_STA_PARAM", __func__, fields, *station);
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_STA_GID_AND_UP, *station);
 }
 
-static int send_pqt_value(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 value)
+static Status send_pqt_value(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 value)
 {
     PRINT("%s: value = %u", name, value);
     return send_pqt_command(pAd, name, request, value);
 }
-int pqt_wifi_test_mu_set_enable(VSMP_ADAPTER *pAd, u8 on)
+Status pqt_wifi_test_mu_set_enable(VSMP_ADAPTER *pAd, u8 on)
 {
     return send_pqt_value(pAd, __func__, CMD_PQT_SET_ENABLE, on);
 }
-int pqt_wifi_test_snr_offset_set(VSMP_ADAPTER *pAd, u8 offset)
+Status pqt_wifi_test_snr_offset_set(VSMP_ADAPTER *pAd, u8 offset)
 {
     return send_pqt_value(pAd, __func__, CMD_PQT_SET_SNR_OFFSET, offset);
 }
-int pqt_wifi_test_mu_set_zero_nss(VSMP_ADAPTER *pAd, u8 value)
+Status pqt_wifi_test_mu_set_zero_nss(VSMP_ADAPTER *pAd, u8 value)
 {
     return send_pqt_value(pAd, __func__, CMD_PQT_SET_ZERO_NSS, value);
 }
-int pqt_wifi_test_mu_speed_up_lq(VSMP_ADAPTER *pAd, u8 value)
+Status pqt_wifi_test_mu_speed_up_lq(VSMP_ADAPTER *pAd, u8 value)
 {
     return send_pqt_value(pAd, __func__, CMD_PQT_SET_SPEED_UP_LQ, value);
 }
@@ -58,7 +58,7 @@ struct PqtGroup {
 };
 WIRE_SIZE(PqtGroup, 24);
 
-int pqt_wifi_test_mu_group_set(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_GROUP *group)
+Status pqt_wifi_test_mu_group_set(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_GROUP *group)
 {
     constexpr MU_FIELDS fields[] = {
         {32, 1, "groupIndex = %u"},    {32, 1, "numOfUser = %u"}, {32, 4, "fgUser%uLdpc = %u"},
@@ -100,7 +100,7 @@ static void show_metric_table(const METRIC_KIND &kind, const u8 *table)
         PRINT_PIECE((i + 1) % kind.in_a_line ? "%02x " : "%02x\n", table[i]);
 }
 
-int pqt_wifi_test_mu_table_set(VSMP_ADAPTER *pAd, const MU_METRIC_TABLE *given)
+Status pqt_wifi_test_mu_table_set(VSMP_ADAPTER *pAd, const MU_METRIC_TABLE *given)
 {
     if (given->type >= std::size(kMetrics)) {
         PRINT("error type!");
@@ -117,12 +117,12 @@ int pqt_wifi_test_mu_table_set(VSMP_ADAPTER *pAd, const MU_METRIC_TABLE *given)
     os_zero_mem(table, kind.size);
     os_move_mem(table, given->data, given->length);
     show_metric_table(kind, table);
-    const int status = send_mu_mimo_cmd(pAd, __func__, {kind.request}, std::span<const u8>(table, kind.size));
+    const Status status = send_mu_mimo_cmd(pAd, __func__, {kind.request}, std::span<const u8>(table, kind.size));
     os_free_mem(table);
     return status == STATUS_OK ? STATUS_OK : STATUS_FAIL;
 }
 
-int pqt_wifi_test_mu_trigger_mu_tx(VSMP_ADAPTER *pAd, const MU_STRUCT_TRIGGER_MU_TX *given)
+Status pqt_wifi_test_mu_trigger_mu_tx(VSMP_ADAPTER *pAd, const MU_STRUCT_TRIGGER_MU_TX *given)
 {
     constexpr MU_FIELDS fields[] = {
         {8, 1, "ucAcIndex = %u"},
@@ -164,19 +164,19 @@ static constexpr MU_FIELDS kSuLq[] = {
     {32, 1, "group_index = %u"},
 };
 
-int pqt_wifi_test_mu_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_LQ *users)
+Status pqt_wifi_test_mu_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_LQ *users)
 {
     show_mu_record("%s: CMD_PQT_SET_MU_CALC_LQ", __func__, kMuLq, *users);
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_MU_CALC_LQ, *users);
 }
 
-int pqt_wifi_test_mu_cal_init_mcs(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_LQ *users)
+Status pqt_wifi_test_mu_cal_init_mcs(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_LQ *users)
 {
     show_mu_record("%s: CMD_PQT_SET_MU_CALC_INIT_MCS", __func__, kMuLq, *users);
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_MU_CALC_INIT_MCS, *users);
 }
 
-int pqt_wifi_test_su_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_SU_LQ *user)
+Status pqt_wifi_test_su_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_SU_LQ *user)
 {
     show_mu_record("%s: CMD_PQT_SET_SU_CALC_LQ", __func__, kSuLq, *user);
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_SU_CALC_LQ, *user);
@@ -185,32 +185,32 @@ int pqt_wifi_test_su_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_SU_LQ *user)
 // --- reports ------------------------------------------------------------------------------------------------------
 
 template <Wire Report>
-static int request_pqt_report(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 event, std::span<const u8> payload,
-                              Report *report)
+static Status request_pqt_report(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 event, std::span<const u8> payload,
+                                 Report *report)
 {
     const MU_REQUEST query{request, sizeof(le32) + sizeof *report, event};
     const std::span memory{reinterpret_cast<u8 *>(report), sizeof *report};
     return send_mu_mimo_cmd(pAd, name, query, payload, memory) == STATUS_OK ? STATUS_OK : STATUS_FAIL;
 }
 
-int pqt_wifi_test_mu_get_lq(VSMP_ADAPTER *pAd, MU_STRUCT_LQ_REPORT *report)
+Status pqt_wifi_test_mu_get_lq(VSMP_ADAPTER *pAd, MU_STRUCT_LQ_REPORT *report)
 {
     return request_pqt_report(pAd, __func__, CMD_PQT_GET_MU_CALC_LQ, MU_EVENT_PQT_GET_LQ, {}, report);
 }
 
-int pqt_wifi_test_su_get_lq(VSMP_ADAPTER *pAd, SU_STRUCT_LQ_REPORT *report)
+Status pqt_wifi_test_su_get_lq(VSMP_ADAPTER *pAd, SU_STRUCT_LQ_REPORT *report)
 {
     return request_pqt_report(pAd, __func__, CMD_PQT_GET_SU_CALC_LQ, MU_EVENT_PQT_GET_SU_LQ, {}, report);
 }
 
-int pqt_wifi_test_mu_get_init_mcs(VSMP_ADAPTER *pAd, u32 group_index, MU_STRUCT_INIT_MCS *report)
+Status pqt_wifi_test_mu_get_init_mcs(VSMP_ADAPTER *pAd, u32 group_index, MU_STRUCT_INIT_MCS *report)
 {
     PRINT("%s: group_index = %u", __func__, group_index);
     return request_pqt_report(pAd, __func__, CMD_PQT_GET_INIT_MCS, MU_EVENT_PQT_GET_INIT_MCS, le32(group_index).byte,
                               report);
 }
 
-int pqt_wifi_test_mu_get_qd(VSMP_ADAPTER *pAd, u8 subcarrier, MU_STRUCT_MU_QD *report)
+Status pqt_wifi_test_mu_get_qd(VSMP_ADAPTER *pAd, u8 subcarrier, MU_STRUCT_MU_QD *report)
 {
     PRINT("%s: subcarrier = %u", __func__, subcarrier);
     return request_pqt_report(pAd, __func__, CMD_PQT_GET_QD, MU_EVENT_PQT_GET_QD, {&subcarrier, 1}, report);
@@ -221,10 +221,10 @@ int pqt_wifi_test_mu_get_qd(VSMP_ADAPTER *pAd, u8 subcarrier, MU_STRUCT_MU_QD *r
 struct PQT_COMMAND {
     const char *keyword;
     MU_NUMBERS numbers;
-    int (*run)(VSMP_ADAPTER *, const u8 *values);
+    Status (*run)(VSMP_ADAPTER *, const u8 *values);
 };
 
-static int run_command_row(VSMP_ADAPTER *pAd, const PQT_COMMAND &row, char *text)
+static bool run_command_row(VSMP_ADAPTER *pAd, const PQT_COMMAND &row, char *text)
 {
     MU_PAYLOAD values;
     const bool valid = parse_mu_payload(row.numbers, text, &values);
@@ -235,18 +235,18 @@ static int run_command_row(VSMP_ADAPTER *pAd, const PQT_COMMAND &row, char *text
     return done;
 }
 
-template <class Record, int (*Send)(VSMP_ADAPTER *, const Record *)>
-static int call_with_record(VSMP_ADAPTER *pAd, const u8 *values)
+template <class Record, Status (*Send)(VSMP_ADAPTER *, const Record *)>
+static Status call_with_record(VSMP_ADAPTER *pAd, const u8 *values)
 {
     return Send(pAd, reinterpret_cast<const Record *>(values));
 }
-template <int (*Send)(VSMP_ADAPTER *, u8)>
-static int call_with_first_value(VSMP_ADAPTER *pAd, const u8 *values)
+template <Status (*Send)(VSMP_ADAPTER *, u8)>
+static Status call_with_first_value(VSMP_ADAPTER *pAd, const u8 *values)
 {
     return Send(pAd, values[0]);
 }
 
-static int set_mu_enabled(VSMP_ADAPTER *pAd, const u8 *values)
+static Status set_mu_enabled(VSMP_ADAPTER *pAd, const u8 *values)
 {
     LOG(LOG_CFG, LOG_ERROR, "%s,MU is %s", "pqt_mu_set_enable", values[0] == 1 ? "Enable" : "Disable");
     return pqt_wifi_test_mu_set_enable(pAd, values[0]);
@@ -256,7 +256,7 @@ struct MetricFill {
     le32 type;
     u8 value;
 };
-static int fill_and_send_metric_table(VSMP_ADAPTER *pAd, const MetricFill *filling)
+static Status fill_and_send_metric_table(VSMP_ADAPTER *pAd, const MetricFill *filling)
 {
     const u32 type = filling->type;
     if (type >= std::size(kMetrics)) {
@@ -269,35 +269,35 @@ static int fill_and_send_metric_table(VSMP_ADAPTER *pAd, const MetricFill *filli
     return pqt_wifi_test_mu_table_set(pAd, &table);
 }
 
-static int set_example_group(VSMP_ADAPTER *pAd, const u8 *)
+static Status set_example_group(VSMP_ADAPTER *pAd, const u8 *)
 {
     static constexpr MU_STRUCT_MU_GROUP group{
         .numOfUser = 1, .fgUserLdpc = {1, 1, 1, 1}, .groupId = 10, .userMuPfId = {0, 1, 2, 3}};
     return pqt_wifi_test_mu_group_set(pAd, &group);
 }
 
-static int show_mu_link_quality(VSMP_ADAPTER *pAd, const u8 *)
+static Status show_mu_link_quality(VSMP_ADAPTER *pAd, const u8 *)
 {
     MU_STRUCT_LQ_REPORT report{};
-    const int status = pqt_wifi_test_mu_get_lq(pAd, &report);
+    const Status status = pqt_wifi_test_mu_get_lq(pAd, &report);
     if (status == STATUS_OK)
         show_mu_record("%s:MU_STRUCT_LQ_REPORT", "pqt_mu_get_lq", kLqReport, report);
     return status;
 }
 
-static int show_su_link_quality(VSMP_ADAPTER *pAd, const u8 *)
+static Status show_su_link_quality(VSMP_ADAPTER *pAd, const u8 *)
 {
     SU_STRUCT_LQ_REPORT report{};
-    const int status = pqt_wifi_test_su_get_lq(pAd, &report);
+    const Status status = pqt_wifi_test_su_get_lq(pAd, &report);
     if (status == STATUS_OK)
         show_mu_record("%s:SU_STRUCT_LQ_REPORT", "pqt_su_get_lq", kSuLqReport, report);
     return status;
 }
 
-static int show_init_mcs(VSMP_ADAPTER *pAd, const le32 *group_index)
+static Status show_init_mcs(VSMP_ADAPTER *pAd, const le32 *group_index)
 {
     MU_STRUCT_INIT_MCS report{};
-    const int status = pqt_wifi_test_mu_get_init_mcs(pAd, *group_index, &report);
+    const Status status = pqt_wifi_test_mu_get_init_mcs(pAd, *group_index, &report);
     if (status == STATUS_OK) {
         PRINT("group_index = %u", u32(*group_index));
         show_mu_fields(kInitMcs, report.user_init_mcs[0].byte);
@@ -305,10 +305,10 @@ static int show_init_mcs(VSMP_ADAPTER *pAd, const le32 *group_index)
     return status;
 }
 
-static int show_qd_report(VSMP_ADAPTER *pAd, u8 subcarrier)
+static Status show_qd_report(VSMP_ADAPTER *pAd, u8 subcarrier)
 {
     MU_STRUCT_MU_QD report{};
-    const int status = pqt_wifi_test_mu_get_qd(pAd, subcarrier, &report);
+    const Status status = pqt_wifi_test_mu_get_qd(pAd, subcarrier, &report);
     if (status == STATUS_OK)
         show_mu_record("%s:MU_STRUCT_MU_QD", "pqt_mu_get_qd", kQdReport, report);
     return status;

@@ -10,14 +10,14 @@
 #include <fstream>
 #include <gtest/gtest.h>
 
-static int answer;
+static Status answer;
 
 TEST(ChannelSwitch, RefusedSwitchKeepsThePrimaryChannelRegister)
 {
     OneCard card;
     card.pAd->chipOps.ChipSwitchChannel = [](VSMP_ADAPTER *, CHANNEL_SWITCH_CFG) { return answer; };
     const auto switched_to = [&](u8 channel, int status) {
-        answer = status;
+        answer = Status(status);
         QlAsicSwitchChannel(card.pAd, {.ControlChannel = channel, .CentralChannel = channel});
         return card.qchip.peek(0x21230) & 0xFF;
     };
@@ -37,10 +37,7 @@ TEST(Calibration, EachSegmentUsesTheRecordOfTheNearestFrequency)
     pAd->CalDcocBuffer = pAd->CalDpdBuffer1 = pAd->CalDpdBuffer2 = records.data();
     pAd->bDCOCReloaded = pAd->bDPDReloaded = 1;
     pAd->E2pAccessMode = E2P_FLASH_MODE;
-    pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16, u16 *value) {
-        *value = cal_flags;
-        return 0;
-    };
+    pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16, u16 *value) { *value = cal_flags; };
 
     using Frequencies = std::vector<int>;
     constexpr u16 DPD = 1, DCOC = 2;
@@ -102,7 +99,6 @@ struct ChannelTuning : testing::Test {
         pAd->E2pAccessMode = E2P_FLASH_MODE;
         pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16, u16 *value) {
             *value = 3; // the EEPROM has both kinds of calibration results
-            return 0;
         };
         firmware.asked.calibration.clear();
     }

@@ -63,7 +63,6 @@ TEST(Ql5290, EepromAntennaPathsAreLimitedToChipPaths)
     VSMP_ADAPTER *pAd = bare.pAd;
     pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16 offset, u16 *value) {
         *value = offset == 0x34 ? antenna_word : offset == 0x12E ? shares_word : u16(0xFFFF);
-        return 0;
     };
     for (auto &c : cases) {
         antenna_word = c.antenna;

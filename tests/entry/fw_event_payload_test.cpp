@@ -94,17 +94,14 @@ TEST_F(FwEventPayload, PreCalibrationIsStoredAndRestoredByGroup)
 {
     static u16 flags;
     pAd->E2pAccessMode = E2P_BIN_MODE;
-    pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16, u16 *value) {
-        *value = flags;
-        return 0;
-    };
+    pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16, u16 *value) { *value = flags; };
     pAd->chipOps.eewrite = [](VSMP_ADAPTER *, u16, u16 value) {
         flags = value;
-        return 0;
+        return STATUS_OK;
     };
     for (u16 groups : {0x1FF, 0x0ED}) { // bitmaps of channel groups: all nine, or six of them
         flags = 0x10;
-        os_alloc_mem(pAd, &pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE);
+        ignore_failure(os_alloc_mem(pAd, &pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE));
         os_zero_mem(pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE);
         pAd->PreCalGroupMask = groups;
         EXPECT_EQ(0, QlCmdGetPreCalResult(pAd, 0x1F, groups));
@@ -140,7 +137,7 @@ TEST_F(FirmwareCommands, OnlyValidPreCalibrationResultsAreStored)
     const auto store = [&](u32 item, u16 groups, u32 length) {
         event[2] = u8(groups), event[3] = u8(groups >> 8), event[4] = 5;
         const u32 before = pAd->PreCalWriteOffset;
-        EXPECT_EQ(1, ExtEventPreCalStoreProc(pAd, item, std::span(event).first(length)));
+        ExtEventPreCalStoreProc(pAd, item, std::span(event).first(length));
         return pAd->PreCalWriteOffset - before;
     };
     EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1300)); // there is no buffer for the results

@@ -136,7 +136,7 @@ TEST_F(MacRegisters, TimingReportIsLoggedOnceForEachArrival)
     TmrReportParser(pAd, &report, 0);
     EXPECT_EQ(0u, countLogged("TMR RAW data")) << "it is off";
 
-    pAd->archOps.archSetTmrCR = [](VSMP_ADAPTER *, u8, u8) { return 0; }; // no firmware runs in this test
+    pAd->archOps.archSetTmrCR = [](VSMP_ADAPTER *, u8, u8) { return STATUS_OK; }; // no firmware runs in this test
     EXPECT_EQ(0, TmrCtrl(pAd, TMR_INITIATOR));
     EXPECT_EQ(0, TmrCtrl(pAd, TMR_RESPONDER));
     EXPECT_EQ(TMR_RESPONDER, pAd->pTmrCtrlStruct->role);
@@ -148,7 +148,7 @@ TEST_F(MacRegisters, TimingReportIsLoggedOnceForEachArrival)
     report.head = 1u << 28;
     TmrReportParser(pAd, &report, 0);
     EXPECT_EQ(1u, countLogged("TMR Report: ir = 1, delta_high = 0, delta_low = 600"));
-    TmrCtrl(pAd, TMR_DISABLE);
+    ignore_failure(TmrCtrl(pAd, TMR_DISABLE));
     EXPECT_EQ(nullptr, pAd->pTmrCtrlStruct);
 }
 

@@ -214,7 +214,7 @@ TEST_F(TxDescriptor, TxStatusIsRequestedForRegisteredFrameTypes)
     const auto word5 = [&](u8 type, u8 subtype, u8 pid) {
         TX_BLK *block = resetDataBlock();
         block->frame_type = type, block->frame_subtype = subtype, block->txs_pid = pid;
-        write_tmac_info_Data(pAd, &txd, block);
+        ignore_failure(write_tmac_info_Data(pAd, &txd, block));
         return u32(txd.word[5]);
     };
     EXPECT_EQ(0x2500u, word5(2, 11, 0)) << "record 0, to the host, format 1";

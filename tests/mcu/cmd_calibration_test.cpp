@@ -110,10 +110,7 @@ TEST_F(FirmwareCommands, ChannelCalibrationIsReadAndWrittenInEepromFileMode)
 
 TEST_F(FirmwareCommands, CalibrationPayloadsMatchFirmwareLayout)
 {
-    pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16 offset, u16 *value) {
-        *value = offset;
-        return 0;
-    };
+    pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16 offset, u16 *value) { *value = offset; };
     expectPayloads(EXT_CMD_ID_PA_TRIM_RESTORE,
                    {{"00 00 00 00 10 00 00 00 38 03 3a 03 3c 03 3e 03 b3 03 b5 03 b7 03 b9 03",
                      SEND(QlCmdCalReStoreFromFileProc(pAd, 0))},

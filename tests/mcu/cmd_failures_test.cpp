@@ -22,7 +22,7 @@ constexpr u32 UNTOUCHED = 0xDEADBEEF;
 struct Call {
     const char *name;
     u8 ext;
-    int (*send)(VSMP_ADAPTER *, u32 *value);
+    Status (*send)(VSMP_ADAPTER *, u32 *value);
 };
 
 const Call kCalls[] = {
@@ -36,7 +36,7 @@ const Call kCalls[] = {
      [](VSMP_ADAPTER *pAd, u32 *value) {
          DBDC_BAND_CTRL ctrl{};
          ctrl.TotalNum = 1;
-         const int status = QlCmdGetDbdcCtrl(pAd, &ctrl);
+         const Status status = QlCmdGetDbdcCtrl(pAd, &ctrl);
          if (ctrl.DbdcEnable || ctrl.TotalNum != 1)
              *value = ctrl.DbdcEnable;
          return status;
@@ -44,7 +44,7 @@ const Call kCalls[] = {
     {"registers", EXT_CMD_ID_MULTIPLE_REG_ACCESS,
      [](VSMP_ADAPTER *pAd, u32 *value) {
          REG_ACCESS access{0x810C00B8, *value};
-         const int status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1);
+         const Status status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1);
          *value = access.Value;
          return status;
      }},
@@ -76,7 +76,7 @@ TEST(FirmwareFailures, FailedCommandReturnsAnErrorInTimeAndLeaksNothing)
     chip::Firmware &firmware = *card.qchip.firmware;
     VSMP_ADAPTER *pAd = card.pAd;
     u32 temperature;
-    kCalls[0].send(pAd, &temperature); // sending a command also frees the message of the previous one
+    ignore_failure(kCalls[0].send(pAd, &temperature)); // sending a command also frees the message of the previous one
 
     for (const Call &call : kCalls)
         for (const Failure &failure : kFailures) {

@@ -20,7 +20,7 @@ TEST_F(FirmwareCommands, MacCommandPayloadsMatchFirmwareLayout)
                     {"01 01 00 00 02 01 0d 89", SEND(CmdRxHdrTransBLUpdate(pAd, 2, 1, 0x890D))}});
     expectPayloads(
         EXT_CMD_ID_MUAR_CONFIG,
-        {{"01 00 00 00 00 00 00 00 00 00 02 01 04 00 00 00 00 00 00 00 05", [](VSMP_ADAPTER *pAd) {
+        {{"01 00 00 00 00 00 00 00 00 00 02 01 04 00 00 00 00 00 00 00 05", [](VSMP_ADAPTER *pAd) -> int {
               const CMD_MUAR muar{.mode = 1, .count = 2, .access_mode = 1, .entry = {{.index = 4}, {.index = 5}}};
               return QlCmdMuarConfigSet(pAd, &muar);
           }}});
@@ -29,7 +29,7 @@ TEST_F(FirmwareCommands, MacCommandPayloadsMatchFirmwareLayout)
     expectPayloads(EXT_CMD_ID_SEC_KEY,
                    {{"01 00 07 00 00 00 00 00 00 00 00 00 00 20 00 00 00 00 00 00 00 00 00 00 00 00 00 00 "
                      "00 00 00 00 aa",
-                     [](VSMP_ADAPTER *pAd) { // only 32 of the 40 key bytes fit into the command
+                     [](VSMP_ADAPTER *pAd) -> int { // only 32 of the 40 key bytes fit into the command
                          const std::array<u8, 40> key{0xAA};
                          return QlCmdSecKeyReq(pAd, {.Add = 1, .WlanIdx = 7, .Key = key});
                      }}});

@@ -109,7 +109,7 @@ TEST_F(FwCommandChannel, QueryWithoutValidReplyFails)
 TEST_F(FwCommandChannel, ReplyBeforeTheWaitIsNotLost)
 {
     pAd->chipOps.KickOutCmdMsg = [](VSMP_ADAPTER *pAd, CMD_MSG *msg) {
-        const int status = DuvozQLPciKickOutCmdMsg(pAd, msg);
+        const Status status = DuvozQLPciKickOutCmdMsg(pAd, msg);
         kern::udelay(500);
         return status;
     };

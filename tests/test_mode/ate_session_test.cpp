@@ -39,7 +39,7 @@ namespace {
 
 struct TestActivity {
     const char *what;
-    int (*start)(VSMP_ADAPTER *, u8 band);
+    Status (*start)(VSMP_ADAPTER *, u8 band);
 };
 constexpr TestActivity kActivities[] = {
     {"a carrier", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartContinousTx(pAd, 3, band); }},
@@ -57,8 +57,9 @@ constexpr TestActivity kActivities[] = {
     {"a sequence",
      [](VSMP_ADAPTER *pAd, u8 band) {
          const u32 lengths[] = {100, 200}, counts[] = {1'000'000, 1};
-         return QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, band, lengths) |
-                QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, band, counts) | QL_MPSTxStart(pAd, band);
+         const Status status = first_failure(QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, band, lengths),
+                                             QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, band, counts));
+         return first_failure(status, QL_MPSTxStart(pAd, band));
      }},
     {"reception", QL_ATEStartRx},
 };

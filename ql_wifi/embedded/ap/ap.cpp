@@ -191,7 +191,7 @@ void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
     start_radar_detection_or_zero_wait(pAd, wdev->channel);
 }
 
-int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+Status APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 {
     WDEV *wdev = &mbss->wdev;
     const u8 idx = u8(mbss->mbss_idx);
@@ -216,7 +216,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 
     vow_mbss_init(pAd, wdev);
     update_greenap(pAd);
-    return wdev->allow_beacon ? LeadTimeForBcn(pAd, wdev) : 0;
+    return wdev->allow_beacon ? LeadTimeForBcn(pAd, wdev) : STATUS_OK;
 }
 
 // --- settings that all BSSs share ------------------------------------------------------------------------------------
@@ -268,7 +268,8 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     AsicDisableSync(pAd, 0);
     reset_wcid_table(pAd);
     mbss->mbss_idx = 0;
-    APStartUpForMbss(pAd, mbss);
+    // check_wdev_accepted_by_fw() reports a BSS without a beacon
+    ignore_failure(APStartUpForMbss(pAd, mbss));
 
     apply_common_mac_settings(pAd);
     ApUpdateCapabilityAndErpIe(pAd, mbss);
@@ -355,7 +356,8 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
         ignore_failure(WifiSysOpen(pAd, &mbss.wdev));
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
-        APStartUpForMbss(pAd, &mbss);
+        // check_wdev_accepted_by_fw() reports a BSS without a beacon
+        ignore_failure(APStartUpForMbss(pAd, &mbss));
         APUpdateOperationMode(pAd, &mbss.wdev);
     }
     start_client_link_radios(pAd, rf);
@@ -372,12 +374,12 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     log_main_bssid(pAd, __func__);
 }
 
-int are_bsses_accepted_by_fw(VSMP_ADAPTER *pAd, u8 rf)
+bool are_bsses_accepted_by_fw(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
         if (has_phy_mode_on_band(mbss.wdev, rf) && check_wdev_accepted_by_fw(pAd, &mbss.wdev) != STATUS_OK)
-            return FALSE;
-    return TRUE;
+            return false;
+    return true;
 }
 
 static void disconnect_client_links(VSMP_ADAPTER *pAd, u8 rf)

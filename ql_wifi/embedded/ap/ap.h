@@ -8,8 +8,8 @@ struct VSMP_ADAPTER;
 struct MBSS_ENTRY;
 struct WDEV;
 
-// Called when the card opens: initializes what all BSSs share, and starts the main BSS. Always returns 0.
-int vsmp_ap_init(VSMP_ADAPTER *);
+// Called when the card opens: initializes what all BSSs share, and starts the main BSS.
+void vsmp_ap_init(VSMP_ADAPTER *);
 void vsmp_ap_exit(VSMP_ADAPTER *);
 void APShutdown(VSMP_ADAPTER *);
 
@@ -20,11 +20,11 @@ void APStartUp(VSMP_ADAPTER *);
 void APStop(VSMP_ADAPTER *);
 void APStartUpByRf(VSMP_ADAPTER *, u8 rf);
 void APStopByRf(VSMP_ADAPTER *, u8 rf);
-// Returns TRUE if the firmware has accepted every open BSS of these bands, else FALSE. May sleep.
-int are_bsses_accepted_by_fw(VSMP_ADAPTER *, u8 rf);
+// Returns true if the firmware has accepted every open BSS of these bands, else false. May sleep.
+bool are_bsses_accepted_by_fw(VSMP_ADAPTER *, u8 rf);
 
 void APStartUpForMain(VSMP_ADAPTER *);
-int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // returns 1 if there is no memory for the beacon, else 0
+Status APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // returns 1 if there is no memory for the beacon, else 0
 // Sets up the radio for an interface that starts: a CAC if the channel needs one, power limits, channel width, channel,
 // and radar detectors. Does nothing while a channel switch is announced, since the band restarts at the end of the
 // switch.

@@ -134,43 +134,43 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid
     return TRUE;
 }
 
-int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wdev, u8 *user_priority, u8 *que_idx)
+bool VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wdev, u8 *user_priority, u8 *que_idx)
 {
     *user_priority = 0;
     *que_idx = QID_BE;
     const u32 linear = pkt->len - pkt->data_len;
     ASSERT(pkt->data);
     if (!pkt->data || linear < ETH_HEADER_LEN)
-        return FALSE;
+        return false;
 
     PacketControlBlock &marks = packet_control_block(pkt);
     marks.kind = 0;
     const FrameView whole{{pkt->data, linear}};
     ParsedFrame frame{whole.get_be16(12), whole.from(ETH_HEADER_LEN)};
     if (frame.type <= ETHER_LENGTH_MAX && !parse_llc_snap(&frame, marks))
-        return FALSE;
+        return false;
     u8 priority;
     if (frame.type != ETHER_VLAN)
         priority = ip_priority(frame);
     else if (!parse_and_check_vlan_tag(&frame, wdev, marks, &priority))
-        return FALSE;
+        return false;
     mark_protocol(frame, pkt->len, marks);
 
     if (!wdev->bWmmCapable)
-        return TRUE;
+        return true;
     const u8 queue = WMM_UP2AC_MAP[priority];
     if (ap_edca_set_of(pAd, wdev)->Acm[queue]) // admission control is required, but not supported: uses best effort
-        return TRUE;
+        return true;
     *user_priority = priority;
     *que_idx = queue;
-    return TRUE;
+    return true;
 }
 
-int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *pTxBlk)
+bool VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *pTxBlk)
 {
     NDIS_PACKET *pkt = pTxBlk->cur_pkt;
     if (!pkt)
-        return 0;
+        return false;
     const PacketControlBlock &marks = packet_control_block(pkt);
     pTxBlk->pSrcBufHeader = pTxBlk->pSrcBufData = pkt->data;
     pTxBlk->SrcBufLen = pkt->len;
@@ -179,7 +179,7 @@ int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *pTxBlk)
         pTxBlk->blk_flags |= TXBLK_F_MGMT;
     if (marks.clear_frame)
         pTxBlk->blk_flags |= TXBLK_F_NO_ENCRYPT;
-    return 1;
+    return true;
 }
 
 // --- from the interface to the software queues ----------------------------------------------------------------------
@@ -233,7 +233,7 @@ u8 check_and_classify_tx_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx
 
 } // namespace
 
-int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+Status APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const u8 wcid = packet_control_block(pkt).wcid;
     u8 que_idx;
@@ -245,7 +245,7 @@ int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         const int gathered = gathers ? vsmp_IpAssembleHandle(pAd, receiver, pkt, que_idx) : int(IP_GATHER_NONE);
         if (gathered == IP_GATHER_TAKEN ||
             (gathered == IP_GATHER_NONE && vsmp_enq_req(pAd, pkt, que_idx, receiver, FALSE, nullptr)))
-            return 0;
+            return STATUS_OK;
         freed = gathered == IP_GATHER_DROPPED;
         reason = freed ? DROP_INCOMPLETE_DATAGRAM : DROP_QUEUE_FULL;
     }
@@ -253,16 +253,16 @@ int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         reason == DROP_TOO_SHORT ? WCID_NONE : wcid);
     if (!freed)
         VSMPFreeNdisPacket(pAd, pkt);
-    return 1;
+    return STATUS_FAIL;
 }
 
 // --- from the software queues to the chip ---------------------------------------------------------------------------
 
-static int drop_tx_packets(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static Status drop_tx_packets(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     while (NDIS_PACKET *pkt = packet_list_remove_head(&pTxBlk->TxPacketList))
         VSMPFreeNdisPacket(pAd, pkt);
-    return 1;
+    return STATUS_FAIL;
 }
 
 static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
@@ -283,7 +283,7 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     count_tx_frame_or_drop(pAd, pTxBlk, dest);
 }
 
-int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+Status APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const WDEV *wdev = pTxBlk->wdev;
     if (!wdev || is_tx_paused_by_channel_switch(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
@@ -310,5 +310,5 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         return drop_tx_packets(pAd, pTxBlk);
     }
     LOG(LOG_TX, LOG_INFO, "<--%s(%d)\n", __func__, __LINE__);
-    return 0;
+    return STATUS_OK;
 }

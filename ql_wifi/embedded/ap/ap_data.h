@@ -14,28 +14,28 @@ struct WDEV;
 // Returns TRUE if the packet may be sent, and sets "wcid" to its receiver.
 u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
 // Queues the packet and returns 0, or frees the packet and returns 1.
-int APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);
-int APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
+Status APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);
+Status APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
 
 // Stores the packet's protocol in its control block, and returns its priority and transmit queue in the last two
-// arguments. FALSE: the packet must be dropped.
-int VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
-// Fills the block with the data of its packet cur_pkt. Returns 0 if cur_pkt is null, else 1.
-int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
+// arguments. False: the packet must be dropped.
+bool VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
+// Fills the block with the data of its packet cur_pkt. Returns false if cur_pkt is null, else true.
+bool VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 // --- receive path (ap_receive.cpp) ----------------------------------------------------------------------------------
 int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *); // returns the length of the 802.11 header; 0: drop the frame
-int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *); // always returns TRUE
-// Forwards a station's frame to other stations. Returns TRUE if the network stack has to get the frame, too.
-int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
+void APRxPsHandle(VSMP_ADAPTER *, RX_BLK *);
+// Forwards a station's frame to other stations. Returns true if the network stack has to get the frame, too.
+bool APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 // True: the entry belongs to a station of another BSS than "bssid".
 bool is_on_other_bss(const MAC_TABLE_ENTRY *, const u8 *bssid);
 // True: the frame's sender has no station entry on the BSS to which the frame was sent. A station gets its entry when
 // it authenticates, before it is associated.
 bool sender_has_no_entry_on_bss(VSMP_ADAPTER *, const RX_BLK *);
-// Returns TRUE if the sender is not associated. The sender then gets a deauthentication or disassociation frame. While
+// Returns true if the sender is not associated. The sender then gets a deauthentication or disassociation frame. While
 // radar has stopped the 5 GHz BSSs, they send no such deauthentication.
-int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);
+bool APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);
 // Counts a frame that could not be decrypted. A wrong TKIP MIC can start countermeasures.
 void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);
 // The firmware handles power save. These functions do nothing.

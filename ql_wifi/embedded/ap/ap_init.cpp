@@ -156,7 +156,7 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "<--- APOneShotSettingInitialize\n");
 }
 
-int vsmp_ap_init(VSMP_ADAPTER *pAd)
+void vsmp_ap_init(VSMP_ADAPTER *pAd)
 {
     const u8 *addr = pAd->CurrentAddress;
     for (MBSS_ENTRY &mbss : bss_list(pAd))
@@ -164,7 +164,7 @@ int vsmp_ap_init(VSMP_ADAPTER *pAd)
     APOneShotSettingInitialize(pAd);
     LOG(LOG_SEC, LOG_TRACE, "apstart up %pM\n", addr);
     APStartUpForMain(pAd);
-    MlmeRadioOn(pAd, &pAd->ApCfg.MBSSID[0].wdev);
+    ignore_failure(MlmeRadioOn(pAd, &pAd->ApCfg.MBSSID[0].wdev));
     VsmpOSNetDevAddrSet(pAd, pAd->net_dev, addr);
     if (pAd->chipCap.hif_type == HIF_QL) {
         enable_interrupts(pAd);
@@ -173,7 +173,6 @@ int vsmp_ap_init(VSMP_ADAPTER *pAd)
     }
     SetMuraPlatformTypeProc(pAd);
     fdb_enable(pAd);
-    return 0;
 }
 
 void vsmp_ap_exit(VSMP_ADAPTER *pAd)

@@ -156,7 +156,8 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     if (!joins)
         set_band_channel_for_zero_wait(pAd);
     const u8 channel = wdev->channel;
-    APStartUpForMbss(pAd, mbss);
+    // check_wdev_accepted_by_fw() reports a BSS without a beacon
+    ignore_failure(APStartUpForMbss(pAd, mbss));
     // If the start has changed the channel of the whole band, all BSSs need new beacons. This happens, for example,
     // when a new region lacks the old channel.
     if (wdev->channel != channel)

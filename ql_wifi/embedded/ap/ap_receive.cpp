@@ -48,15 +48,15 @@ void forward_frame_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid
         dequeue_all_tx_queues(pAd);
 }
 
-int forward_group_frame(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+bool forward_group_frame(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (bss->StaCount >= 2 && !bss->NoForwarding && wdev->PortSecured == PORT_SECURED)
         forward_frame_copy(pAd, wdev, pkt, wdev->tr_tb_idx);
-    return TRUE;
+    return true;
 }
 
-int forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MAC_TABLE_ENTRY *to)
+bool forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MAC_TABLE_ENTRY *to)
 {
     if (to->wdev != wdev) {
         const MBSS_ENTRY *other = bss_of(to->wdev);
@@ -64,7 +64,7 @@ int forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt
         return reachable; // TRUE: the bridge forwards the frame to the other BSS
     }
     if (bss_of(wdev)->NoForwarding)
-        return FALSE;
+        return false;
     forward_frame_copy(pAd, wdev, pkt, to->wcid);
     return to->IsBehindNeighbourAp; // TRUE: the bridge also forwards the frame to the neighbouring access point
 }
@@ -87,19 +87,19 @@ const MAC_TABLE_ENTRY *find_authorized_station(VSMP_ADAPTER *pAd, const u8 *addr
 
 } // namespace
 
-int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+bool APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     if (wdev->func_idx >= MAX_MBSSID_NUM) {
         LOG(LOG_SEC, LOG_ERROR, "%s():Invalid func_idx(%d), type(%d)!\n", __func__, wdev->func_idx, wdev->wdev_type);
-        return FALSE;
+        return false;
     }
     const u8 *dest = pkt->data;
     if (pAd->MacTab.Size < 2 || same_address(dest, wdev->if_addr) || !is_sender_authorized(pAd, pkt))
-        return TRUE;
+        return true;
     if (dest[0] & 1)
         return forward_group_frame(pAd, wdev, pkt);
     const MAC_TABLE_ENTRY *to = find_authorized_station(pAd, dest);
-    return to ? forward_to_station_or_bridge(pAd, wdev, pkt, to) : TRUE;
+    return to ? forward_to_station_or_bridge(pAd, wdev, pkt, to) : true;
 }
 
 // --- checking the sender --------------------------------------------------------------------------------------------
@@ -119,24 +119,24 @@ bool sender_has_no_entry_on_bss(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     return !entry || is_on_other_bss(entry, pRxBlk->Addr1);
 }
 
-int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+bool APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (const MAC_TABLE_ENTRY *entry = pRxBlk->pEntry) {
         if (entry->Sst == SST_ASSOC)
-            return FALSE;
+            return false;
         if (entry->Sst == SST_AUTH)
             APCls3errAction(pAd, pRxBlk);
         else
             APCls2errAction(pAd, pRxBlk);
-        return TRUE;
+        return true;
     }
     const u8 *from = pRxBlk->Addr2;
     if (!sender_has_no_entry_on_bss(pAd, pRxBlk))
-        return FALSE;
+        return false;
     LOG(LOG_SEC, LOG_INFO, "%s():Rx a frame from %pM with WCID(%d) > %d\n", __func__, from, pRxBlk->wcid,
         HcGetMaxStaNum(pAd));
     APCls2errAction(pAd, pRxBlk);
-    return TRUE;
+    return true;
 }
 
 int APRxPktAllow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
@@ -180,8 +180,7 @@ void APRxErrorHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *, u8, u8) { return 0; }
 void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *, u8, u8) {}
 
-int APRxPsHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void APRxPsHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     VsmpPsIndicate(pAd, pRxBlk->Addr2, pRxBlk->wcid, (pRxBlk->pHeader[1] & FC1_POWER_MGMT) != 0);
-    return TRUE;
 }

@@ -64,12 +64,12 @@ RestartLock::~RestartLock()
         whose = NO_RESTART;
 }
 
-int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const RestartLock turn(pAd);
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (is_band_off_or_switching(pAd, wdev))
-        return TRUE;
+        return true;
     // This call is not part of APStopByRf(), because that function also runs after radar. The radio would then be tuned
     // back to the channel that radar has closed.
     end_scan_and_tune_back(pAd, wdev);
@@ -79,12 +79,12 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return are_bsses_accepted_by_fw(pAd, rf);
 }
 
-int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
+bool restart_bss(VSMP_ADAPTER *pAd, u32 idx)
 {
     const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
     if (is_band_off_or_switching(pAd, wdev))
-        return TRUE;
+        return true;
     end_scan_and_tune_back(pAd, wdev);
     ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the BSS counts as closed even if the firmware refuses the command
     ignore_failure(WifiSysClose(pAd, wdev));

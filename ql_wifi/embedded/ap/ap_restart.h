@@ -22,11 +22,11 @@ class RestartLock {
 };
 
 // Restarts all BSSs of the interface's band. Does nothing while the band is off or switches its channel: the next start
-// then applies all settings. Returns FALSE if the firmware refused one of the BSSs.
-int restart_band_of(VSMP_ADAPTER *, const WDEV *);
-// Restarts only this BSS. Does nothing while its band is off or switches its channel. Returns FALSE if the firmware
+// then applies all settings. Returns false if the firmware refused one of the BSSs.
+bool restart_band_of(VSMP_ADAPTER *, const WDEV *);
+// Restarts only this BSS. Does nothing while its band is off or switches its channel. Returns false if the firmware
 // refused the BSS.
-int restart_bss(VSMP_ADAPTER *, u32 idx);
+bool restart_bss(VSMP_ADAPTER *, u32 idx);
 // Ends a scan of the interface's band, and returns the radio to the operating channel.
 void end_scan_and_tune_back(VSMP_ADAPTER *, const WDEV *);
 // Ends the announcement of a channel switch on the interface's band, if there is one, and switches at once.

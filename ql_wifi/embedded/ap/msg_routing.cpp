@@ -42,47 +42,47 @@ constexpr FRAME_ROUTE kForNoBss[] = {
     {FrameKind::Beacon, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_PEER_BEACON},
 };
 
-int route_by_frame_kind(std::span<const FRAME_ROUTE> rows, FrameKind kind, u32 *machine, u32 *msg_type)
+bool route_by_frame_kind(std::span<const FRAME_ROUTE> rows, FrameKind kind, u32 *machine, u32 *msg_type)
 {
     for (const FRAME_ROUTE &row : rows)
         if (row.kind == kind) {
             *machine = row.machine;
             *msg_type = row.msg_type;
-            return TRUE;
+            return true;
         }
-    return FALSE;
+    return false;
 }
 
-int route_auth_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
+bool route_auth_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
 {
     constexpr u32 shortest = 30, sequence_at = 26;
     if (!frame.has(shortest))
-        return FALSE;
+        return false;
     const u16 sequence = frame.get_le16(sequence_at);
     if (sequence != 1 && sequence != 3) {
         const u8 *body = &frame.left[BODY_AT];
         const u8 last_two[] = {frame.byte(BODY_AT + 6), frame.byte(BODY_AT + 7)};
         LOG(LOG_MGMT, LOG_TRACE, "wrong AUTH seq=%d Octet=%02x %02x %02x %02x %02x %02x %02x %02x\n", sequence, body[0],
             body[1], body[2], body[3], body[4], body[5], last_two[0], last_two[1]);
-        return FALSE;
+        return false;
     }
     *machine = AP_AUTH_STATE_MACHINE;
     *msg_type = sequence == 1 ? AP_AUTH_MSG_PEER_AUTH_REQ : AP_AUTH_MSG_PEER_AUTH_CONFIRM;
-    return TRUE;
+    return true;
 }
 
 // Routes an action frame. Its category is also the number of the message. Numbers from ACT_MSG_MLME_ADDBA on are
 // requests of the driver itself, and invalid in a received frame.
-int route_action_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
+bool route_action_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
 {
     // The peer sets this bit when it returns an action frame of ours whose category it does not support.
     constexpr u8 returned = 0x80;
     if (!frame.has(BODY_AT + 1))
-        return FALSE;
+        return false;
     const u8 category = frame.byte(BODY_AT) & u8(~returned);
     *machine = ACTION_STATE_MACHINE;
     *msg_type = category < ACT_MSG_MLME_ADDBA ? category : u32(ACT_MSG_MLME_INVALID);
-    return TRUE;
+    return true;
 }
 
 // True: the sender may run WPS with its BSS, and the BSS has WPS configured.
@@ -107,14 +107,14 @@ bool is_for_client_link_wps(VSMP_ADAPTER *pAd, const FrameView &frame)
 
 using WPS_TEST = bool (*)(VSMP_ADAPTER *, const FrameView &);
 
-int route_eapol(VSMP_ADAPTER *pAd, const FrameView &frame, WPS_TEST is_for_setup, u32 *machine, u32 *msg_type)
+bool route_eapol(VSMP_ADAPTER *pAd, const FrameView &frame, WPS_TEST is_for_setup, u32 *machine, u32 *msg_type)
 {
     if (!frame.has(EAPOL_TYPE_AT + 1))
-        return FALSE;
+        return false;
     const u8 eapol_type = frame.byte(EAPOL_TYPE_AT), eap_code = frame.byte(EAP_CODE_AT);
     if (is_for_setup(pAd, frame) && WscMsgTypeSubst(eapol_type, eap_code, msg_type)) {
         *machine = WSC_STATE_MACHINE;
-        return TRUE;
+        return true;
     }
     *machine = WPA_STATE_MACHINE;
     return WpaMsgTypeSubst(eapol_type, msg_type);
@@ -122,13 +122,13 @@ int route_eapol(VSMP_ADAPTER *pAd, const FrameView &frame, WPS_TEST is_for_setup
 
 } // namespace
 
-int APMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
+bool APMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
 {
     const FrameView frame{bytes};
     if (type_of(frame) == TYPE_DATA)
         return route_eapol(pAd, frame, is_for_bss_wps, machine, msg_type);
     if (type_of(frame) != TYPE_MGMT)
-        return FALSE;
+        return false;
     switch (kind_of(frame)) {
     case FrameKind::Auth:
         return route_auth_frame(frame, machine, msg_type);
@@ -140,14 +140,14 @@ int APMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u
     }
 }
 
-int ApCliMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
+bool ApCliMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
 {
     constexpr u32 sequence_at = 26, shortest = 30;
     const FrameView frame{bytes};
     if (type_of(frame) == TYPE_DATA)
         return route_eapol(pAd, frame, is_for_client_link_wps, machine, msg_type);
     if (type_of(frame) != TYPE_MGMT)
-        return FALSE;
+        return false;
     if (kind_of(frame) == FrameKind::Action)
         return route_action_frame(frame, machine, msg_type);
     if (kind_of(frame) != FrameKind::Auth)
@@ -158,7 +158,7 @@ int ApCliMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine
     return frame.has(shortest) && (sequence == 2 || sequence == 4);
 }
 
-int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
+bool preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
 {
     const FrameView frame{bytes};
     return type_of(frame) == TYPE_MGMT && route_by_frame_kind(kForNoBss, kind_of(frame), machine, msg_type);

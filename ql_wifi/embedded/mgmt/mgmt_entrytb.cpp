@@ -422,10 +422,10 @@ static void reset_unused_4x4_and_ht_protection(VSMP_ADAPTER *pAd)
             addht->Info2 = addht->Info2 & ~HT_OP_PROTECTION;
 }
 
-int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
+bool MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
 {
     if (!pAd || wcid >= HcGetMaxStaNum(pAd))
-        return FALSE;
+        return false;
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
     MBSS_ENTRY *bss = entry->EntryType == ENTRY_TYPE_STA_CLIENT && !entry->Leaving ? entry->pMbss : nullptr;
     const bool was_in = bss && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
@@ -456,7 +456,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
             greenap_check_peer_connection_at_link_up_down(pAd, wdev, &pAd->GreenAp);
     }
     reset_unused_4x4_and_ht_protection(pAd);
-    return TRUE;
+    return true;
 }
 
 // --- all peers -------------------------------------------------------------------------------------------------------

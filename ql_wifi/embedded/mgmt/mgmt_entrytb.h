@@ -17,8 +17,8 @@ inline WDEV *get_default_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].
 // the entry is for.
 MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32 type, u8 cli_idx = CLI_IDX_NONE);
 // Deletes a peer. May be called by threads and in softirqs. If the WCID now belongs to a peer with another address,
-// that peer is not deleted. FALSE: the WCID is out of range.
-int MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);
+// that peer is not deleted. False: the WCID is out of range.
+bool MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);
 void MacTableChangeAddress(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // changes the address of a peer
 void MacTableReset(VSMP_ADAPTER *); // disconnects the stations, and deletes all peers
 void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);

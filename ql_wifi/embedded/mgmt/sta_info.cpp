@@ -267,7 +267,7 @@ void print_stainfo_summary(VSMP_ADAPTER *pAd, const Listing &all)
     PRINT("\n");
 }
 
-int Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
+bool Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     PRINT("%s(): arg=%s\n", __func__, arg ? arg : "");
     const u32 filter = parse_entry_filter(arg);
@@ -290,7 +290,7 @@ int Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
         return true;
     });
     print_stainfo_summary(pAd, all);
-    return TRUE;
+    return true;
 }
 
 // --- command "peerinfo" ---------------------------------------------------------------------------------------------
@@ -348,14 +348,14 @@ bool parse_and_print_peer_address(char *text, u8 (&address)[ADDR_LEN], const cha
     return num == ADDR_LEN;
 }
 
-int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
+bool show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
 {
     if (!arg)
-        return FALSE;
+        return false;
     PRINT("%s(): Input string=%s\n", __func__, arg);
     u8 a[ADDR_LEN];
     if (!parse_and_print_peer_address(arg, a, __func__))
-        return FALSE;
+        return false;
     PRINT("\nAddr %pM\n", a);
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
     if (entry) {
@@ -363,10 +363,10 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
         entry = MacTableLookup(pAd, a);
     }
     if (!entry)
-        return FALSE;
+        return false;
     if (entry->EntryType == ENTRY_TYPE_FREE) {
         PRINT("Invalid MAC address!\n");
-        return FALSE;
+        return false;
     }
     print_peer_details(*entry);
     ASSERT_TEXT(entry->wcid <= HcGetMaxStaNum(pAd), "pEntry->wcid <= GET_MAX_UCAST_NUM(pAd)");
@@ -379,7 +379,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
     PRINT("\t%d\t%d\t%d\t%d\t%d\n", peer.isCached, peer.PortSecured, peer.PsMode, peer.LockEntryTx,
           peer.bIAmBadAtheros);
     print_tx_queues(peer);
-    return TRUE;
+    return true;
 }
 
 // --- command "connStatus" -------------------------------------------------------------------------------------------
@@ -390,7 +390,7 @@ bool is_highlighted_repeater_client(const VSMP_ADAPTER *pAd, u8 wcid)
     return client && os_equal_mem(client->RealMac, pAd->MonitorAddr, ADDR_LEN);
 }
 
-// Prints the root access points to which a link and its repeater clients are connected. FALSE: there are none.
+// Prints the root access points to which a link and its repeater clients are connected. False: there are none.
 bool print_connected_root_aps(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     bool printed = false;
@@ -412,13 +412,13 @@ bool print_connected_root_aps(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     return printed;
 }
 
-int VSMPIoctlConnStatus(VSMP_ADAPTER *pAd, char *)
+bool VSMPIoctlConnStatus(VSMP_ADAPTER *pAd, char *)
 {
     constexpr char rule[] = "=============================================================";
     const APCLI_ENTRY *link = link_of_request(pAd);
     LOG(LOG_CFG, LOG_TRACE, "==>%s\n", __func__);
     if (!link)
-        return FALSE;
+        return false;
     PRINT("%s\n", rule);
     if (!print_connected_root_aps(pAd, *link))
         PRINT("ApCli%d Connected AP : Disconnect\n", link->ifIndex);
@@ -434,7 +434,7 @@ int VSMPIoctlConnStatus(VSMP_ADAPTER *pAd, char *)
     PRINT("\n\r");
     PRINT("%s\n", rule);
     LOG(LOG_CFG, LOG_TRACE, "<==%s\n", __func__);
-    return TRUE;
+    return true;
 }
 
 } // namespace

@@ -234,7 +234,9 @@ void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
         log_pmf_message(LOG_ERROR, "[PMF]%s : un-Protected SA Query Req.!!! Drop it!!, STA(%pM)\n", __func__, a);
         return;
     }
-    send_action_frame(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_RESPONSE, &query.id, sizeof query.id, QID_MGMT});
+    // the peer repeats its query
+    ignore_failure(
+        send_action_frame(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_RESPONSE, &query.id, sizeof query.id, QID_MGMT}));
     log_pmf_message(LOG_ERROR, "[PMF]%s - Send SA Query Response to STA(%pM)\n", __func__, a);
 }
 
@@ -264,11 +266,11 @@ bool is_pmf_active(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return entry->SecConfig.PmfCfg.PmfInUse && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
 }
 
-int PMF_PerformTxFrameAction(VSMP_ADAPTER *pAd, u8 *bytes, u32 len, u8 descriptor_len, u8 *prot)
+void PMF_PerformTxFrameAction(VSMP_ADAPTER *pAd, u8 *bytes, u32 len, u8 descriptor_len, u8 *prot)
 {
     auto *header = reinterpret_cast<FrameHeader *>(bytes);
     if (header->type() != FRAME_TYPE_MGMT || len <= descriptor_len + HEADER_LEN)
-        return TRUE;
+        return;
     const u32 frame_len = len - descriptor_len;
     const MAC_TABLE_ENTRY *peer = header->is_group_addressed() ? nullptr : MacTableLookup(pAd, header->addr1);
     switch (PMF_RobustFrameClassify(*header, {bytes + HEADER_LEN, frame_len - HEADER_LEN}, peer, false)) {
@@ -286,13 +288,12 @@ int PMF_PerformTxFrameAction(VSMP_ADAPTER *pAd, u8 *bytes, u32 len, u8 descripto
     default:
         break;
     }
-    return TRUE;
 }
 
-int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+bool PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (pRxBlk->DataSize <= HEADER_LEN)
-        return TRUE;
+        return true;
     FrameHeader header = *reinterpret_cast<const FrameHeader *>(pRxBlk->pHeader);
     // CipherMis: the chip has not decrypted the frame. The Protected bit is ignored then, as any device can set it.
     if (pRxBlk->CipherMis)
@@ -300,39 +301,39 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     MAC_TABLE_ENTRY *peer = pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
     MAC_TABLE_ENTRY *sender = header.is_group_addressed() ? MacTableLookup(pAd, header.addr2) : peer;
     if (header.is_group_addressed() && is_deauth_or_disassoc(header) && (!sender || !sender->SecConfig.PmfCfg.PmfInUse))
-        return TRUE;
+        return true;
     const bool uses_pmf = peer && peer->SecConfig.PmfCfg.PmfInUse == 1;
     if (!header.is_group_addressed() && uses_pmf && !pRxBlk->CipherMis)
-        return TRUE;
+        return true;
 
     const bool from_root = peer && is_root_ap(peer);
     const std::span<const u8> body{pRxBlk->pHeader + HEADER_LEN, pRxBlk->DataSize - HEADER_LEN};
     switch (PMF_RobustFrameClassify(header, body, peer, true)) {
     case PMF_FRAME_NOT_ROBUST:
     case PMF_FRAME_UNICAST_ROBUST:
-        return TRUE;
+        return true;
     case PMF_FRAME_GROUP_ROBUST:
         if (sender && is_root_ap(sender) && sender->SecConfig.PmfCfg.PmfInUse) {
             if (!has_valid_mmie(pAd, header, body, sender->SecConfig.PmfCfg))
-                return FALSE;
+                return false;
             store_igtk_pn(&sender->SecConfig.PmfCfg, mmie_of(body));
         }
         pRxBlk->DataSize -= u16(sizeof(Mmie));
-        return TRUE;
+        return true;
     case PMF_FRAME_GROUP_NO_MMIE:
-        return from_root && uses_pmf ? FALSE : TRUE;
+        return from_root && uses_pmf ? false : true;
     case PMF_FRAME_UNICAST_UNPROTECTED:
         // Any device can forge this frame: the SA Query tests whether the association still exists.
         if (from_root && is_deauth_or_disassoc(header)) {
             PMF_MlmeSAQueryReq(pAd, peer);
-            return FALSE;
+            return false;
         }
         break;
     case PMF_FRAME_ERROR:
         break;
     }
     LOG(LOG_PMF, LOG_ERROR, "[PMF]%s: ERROR FRAME, FC->SubType=%d\n", __func__, header.subtype());
-    return FALSE;
+    return false;
 }
 
 // --- keys ------------------------------------------------------------------------------------------------------------
@@ -354,11 +355,11 @@ void PMF_InsertIGTKKDE(VSMP_ADAPTER *pAd, u32 apidx, u8 *out, u32 *len)
     *len += KDE_HEADER_LEN + u32(sizeof kde);
 }
 
-int PMF_ExtractIGTKKDE(const u8 *bytes, u32 len, u8 *igtk, u8 *igtk_len, u8 *ipn, u8 *key_id)
+bool PMF_ExtractIGTKKDE(const u8 *bytes, u32 len, u8 *igtk, u8 *igtk_len, u8 *ipn, u8 *key_id)
 {
     if (len != sizeof(IgtkKde)) {
         LOG(LOG_PMF, LOG_ERROR, "%s : the IGTK length(%d) is invalid\n", __func__, s32(len) - 8);
-        return FALSE;
+        return false;
     }
     const auto &kde = *reinterpret_cast<const IgtkKde *>(bytes);
     *key_id = u8(kde.key_id);
@@ -366,7 +367,7 @@ int PMF_ExtractIGTKKDE(const u8 *bytes, u32 len, u8 *igtk, u8 *igtk_len, u8 *ipn
     os_move_mem(igtk, kde.igtk, sizeof kde.igtk);
     *igtk_len = sizeof kde.igtk;
     LOG(LOG_PMF, LOG_TRACE, "[PMF]%s : IGTK_Key_ID=%d, IGTK length=%d\n", __func__, *key_id, *igtk_len);
-    return TRUE;
+    return true;
 }
 
 // --- SA queries ------------------------------------------------------------------------------------------------------

@@ -243,14 +243,14 @@ static bool parse_wep_key(const char *text, u8 len, SEC_WEP_KEY *key)
     return true;
 }
 
-int ParseWebKey(SEC_CONFIG *sec, const char *text, u8 key_idx, u8 len)
+bool ParseWebKey(SEC_CONFIG *sec, const char *text, u8 key_idx, u8 len)
 {
     const u32 idx = key_idx % std::size(sec->WepKey);
     if (!parse_wep_key(text, len, &sec->WepKey[idx]))
-        return FALSE;
+        return false;
     os_zero_mem(&sec->NextWepKey[idx], sizeof sec->NextWepKey[idx]);
     LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d, Alg=0x%x)\n", __func__, key_idx, sec->PairwiseCipher);
-    return TRUE;
+    return true;
 }
 
 const SEC_WEP_KEY &wep_key_for_next_start(const SEC_CONFIG &sec, u32 idx)
@@ -310,40 +310,40 @@ static bool is_interface_of_request_active(VSMP_ADAPTER *pAd)
     return link ? link->bValid : is_bss_of_request_running(pAd);
 }
 
-int Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
+bool Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = security_config_of_request(pAd, __func__, arg);
     return sec &&
            (is_bss_of_request_running(pAd) ? parse_auth_mode(arg, &sec->NextAuthMode) : SetWdevAuthMode(sec, arg));
 }
 
-int Set_SecEncrypType_Proc(VSMP_ADAPTER *pAd, char *arg)
+bool Set_SecEncrypType_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = security_config_of_request(pAd, __func__, arg);
     return sec && (is_bss_of_request_running(pAd) ? parse_cipher(arg, &sec->NextCipher) : SetWdevEncrypMode(sec, arg));
 }
 
-static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
+static bool Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = security_config_of_request(pAd, __func__, arg);
     const s32 id = os_str_tol(arg, nullptr, 10);
     if (!sec || id < 1 || id > 4)
-        return FALSE;
+        return false;
     sec->NextDefaultKey = u8(id);
     if (!is_interface_of_request_active(pAd)) {
         sec->DefaultKeyId = u8(id - 1);
         sec->NextDefaultKey = 0;
     }
     LOG(LOG_CFG, LOG_TRACE, "%s ==> DefaultKeyId=%d \n", __func__, id - 1);
-    return TRUE;
+    return true;
 }
 
 template <u8 key_idx>
-static int Set_SecWEPKey_Proc(VSMP_ADAPTER *pAd, char *arg)
+static bool Set_SecWEPKey_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = security_config_of_request(pAd, __func__, "");
     if (!sec)
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d)\n", __func__, key_idx);
     return is_interface_of_request_active(pAd) ? parse_wep_key(arg, 0, &sec->NextWepKey[key_idx])
                                                : ParseWebKey(sec, arg, key_idx, 0);
@@ -361,21 +361,21 @@ bool is_passphrase_psk_or_empty(const char *text, std::size_t len)
            (len == PASSPHRASE_LEN_MAX && starts_with_hex_digits(text, PASSPHRASE_LEN_MAX));
 }
 
-int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
+bool Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = security_config_of_request(pAd, __func__, "");
     const std::size_t len = std::strlen(arg);
     if (!sec)
-        return FALSE;
+        return false;
     if (!is_passphrase_psk_or_empty(arg, len)) {
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
-        return FALSE;
+        return false;
     }
     store_or_clear_passphrase(sec, arg);
     if (WSC_CTRL *wsc = is_bss_of_request_running(pAd) ? nullptr : wsc_of_request(pAd))
         set_wps_passphrase(wsc, arg);
     LOG(LOG_CFG, LOG_TRACE, "%s::(len=%d)\n", __func__, len);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -36,14 +36,14 @@ u32 SecEncryModeOldToNew(u32 old_mode_number);
 u32 SecAuthModeNewToOld(u32 auth_mode);
 
 // Stores a WEP key: 5, 13 or 16 characters, or twice as many hexadecimal digits. len: the length of the text, or 0 to
-// count it. FALSE: the text is not such a key.
-int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
+// count it. False: the text is not such a key.
+bool ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
 
 constexpr u32 PASSPHRASE_LEN_MIN = 8, PASSPHRASE_LEN_MAX = 64;
 bool is_passphrase_psk_or_empty(const char *text, std::size_t len);
 // Stores a passphrase. A running BSS and its WPS use the passphrase after the next start.
-int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase);
-int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword); // a running BSS uses the new mode after its next start
-int Set_SecEncrypType_Proc(VSMP_ADAPTER *, char *keyword);
+bool Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase);
+bool Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword); // a running BSS uses the new mode after its next start
+bool Set_SecEncrypType_Proc(VSMP_ADAPTER *, char *keyword);
 // Stores a passphrase; an empty text deletes it. False: the text is too long, and the passphrase is now empty.
 bool store_or_clear_passphrase(SEC_CONFIG *, const char *text);

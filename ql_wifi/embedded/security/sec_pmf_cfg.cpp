@@ -6,27 +6,27 @@
 
 #include <algorithm>
 
-static int set_pmf_option(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*field, const char *line)
+static bool set_pmf_option(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*field, const char *line)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss || !text || !text[0])
-        return FALSE;
+        return false;
     const u8 wanted = bss->wdev.SecConfig.PmfCfg.*field = parse_decimal(text) != 0;
     LOG(LOG_PMF, LOG_ERROR, line, pAd->OS_Handle->ioctl_if, wanted);
-    return TRUE;
+    return true;
 }
 
-int Set_PMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_PMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pmf_option(pAd, text, &PMF_CONFIG::Desired_MFPC, "[PMF]Set_PMFMFPC_Proc:: apidx=%d, Desired MFPC=%d\n");
 }
 
-int Set_PMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_PMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pmf_option(pAd, text, &PMF_CONFIG::Desired_MFPR, "[PMF]Set_PMFMFPR_Proc:: apidx=%d, Desired MFPR=%d\n");
 }
 
-int Set_PMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_PMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pmf_option(pAd, text, &PMF_CONFIG::Desired_PMFSHA256,
                           "[PMF]Set_PMFSHA256_Proc:: apidx=%d, Desired PMFSHA256=%d\n");

@@ -418,10 +418,10 @@ bool detect_retransmission(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 
 } // namespace
 
-int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
+bool rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
 {
     if (pRxBlk->Flags & fRX_AMPDU) // in a block-ack session, the reorder buffer detects duplicates
-        return FALSE;
+        return false;
     const bool null = (pRxBlk->pHeader[0] & 0x7C) == FC_NULL_DATA;
     return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && detect_retransmission(pAd, pRxBlk);
 }

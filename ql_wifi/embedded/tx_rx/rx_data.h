@@ -11,4 +11,4 @@ struct WDEV;
 void dev_rx_data_frm(VSMP_ADAPTER *, RX_BLK *);
 void dev_rx_802_3_data_frm(VSMP_ADAPTER *, RX_BLK *); // for frames that the chip has translated to 802.3
 
-int rx_chk_duplicate_frame(VSMP_ADAPTER *, RX_BLK *, WDEV *); // returns TRUE if the frame is a duplicate
+bool rx_chk_duplicate_frame(VSMP_ADAPTER *, RX_BLK *, WDEV *); // returns true if the frame is a duplicate

@@ -342,11 +342,11 @@ u16 fill_rx_blk(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 
 // --- handlers of reports and frames ----------------------------------------------------------------------
 
-int txs_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
+void txs_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
 {
     const auto *head = reinterpret_cast<const RMAC_RXD *>(pkt->data);
     if (field_get(head->word, rxd::RxByteCnt) == 0)
-        return 0;
+        return;
 
     bool trouble = false;
     const auto entries =
@@ -362,36 +362,28 @@ int txs_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
         LOG(LOG_RX, LOG_ERROR, "\tTxS Report: Cnt=%d, ByteCnt=%d\n", u32(entries.size()), len);
         hex_dump("Raw data", pkt->data, len < dump_max ? len : dump_max);
     }
-    return 0;
 }
 
-int rxv_handler(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+void rxv_handler(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     for (const RXV_ENTRY &entry :
          checked_report_entries<RXV_ENTRY>(bytes_of(pkt), "ReceivedByteCnt not equal rxv_entry required!\n"))
         ParseRxVPacket(pAd, RXV_OF_REPORT, pRxBlk, &entry);
-    return 0;
 }
 
-int tmr_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
+void tmr_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
 {
     if (pkt->len >= sizeof(TMR_REPORT))
         TmrReportParser(pAd, reinterpret_cast<const TMR_REPORT *>(pkt->data), 0);
-    return 1;
 }
 
-int tx_free_event_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
-{
-    handle_token_report(pAd, bytes_of(pkt));
-    return 0;
-}
+void tx_free_event_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt) { handle_token_report(pAd, bytes_of(pkt)); }
 
-int rx_mcu_event_handler(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+void rx_mcu_event_handler(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     pRxBlk->Flags |= fRX_EVENT_TAKEN;
     if (pkt->len > sizeof(RMAC_RXD) && pAd->chipOps.RxEventHandler)
         pAd->chipOps.RxEventHandler(pAd, pkt->data + sizeof(RMAC_RXD), pkt);
-    return 0;
 }
 
 void free_tokens_of_unread_buffer(VSMP_ADAPTER *pAd, std::span<const u8> buffer)
@@ -400,11 +392,10 @@ void free_tokens_of_unread_buffer(VSMP_ADAPTER *pAd, std::span<const u8> buffer)
         handle_token_report(pAd, buffer);
 }
 
-int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+void pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     pRxBlk->Flags = 0;
     free_tokens_of_unread_buffer(pAd, bytes_of(pkt));
-    return 0;
 }
 
 // Handles a report. This function is not inlined, so that the code for reports does not slow down frames.

@@ -13,7 +13,7 @@ u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // Handles a buffer that the driver drops, but is not called at present. A token report is still evaluated, so that its
 // tokens and their packets are freed.
-int pkt_alloc_fail_handle(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+void pkt_alloc_fail_handle(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 inline bool is_token_report(std::span<const u8> buffer)
 {
     return buffer.size() >= sizeof(le32) && buffer[3] >> 5 == RMAC_RX_PKT_TYPE_TX_FREE_NOTIFY;
@@ -21,11 +21,11 @@ inline bool is_token_report(std::span<const u8> buffer)
 void free_tokens_of_unread_buffer(VSMP_ADAPTER *, std::span<const u8> buffer);
 
 // Handlers for the chip's reports. The caller keeps the packet.
-int txs_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
-int rxv_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
-int tmr_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
-int tx_free_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
-int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+void txs_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+void rxv_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+void tmr_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+void tx_free_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+void rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // The functions below copy data from a receive vector into the block: the rate, and for some frames the signal
 // strength. kind: RXV_OF_REPORT for an RXV_ENTRY from a report, RXV_OF_FRAME for the RXD_VECTOR in a frame's

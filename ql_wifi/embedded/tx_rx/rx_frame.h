@@ -5,7 +5,7 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
-bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *); // false: the frame must be dropped
+bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *); // False: the frame must be dropped
 // True for most frames: the chip reports no error, and there is no HT control field.
 inline bool can_skip_rx_error_check(const RX_BLK *pRxBlk)
 {

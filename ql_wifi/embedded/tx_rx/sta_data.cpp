@@ -127,4 +127,4 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return HEADER_LEN;
 }
 
-int sta_rx_fwd_hnd(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *) { return TRUE; }
+bool sta_rx_fwd_hnd(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *) { return true; }

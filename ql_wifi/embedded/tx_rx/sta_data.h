@@ -8,4 +8,4 @@ struct RX_BLK;
 struct WDEV;
 
 int sta_rx_pkt_allow(VSMP_ADAPTER *, RX_BLK *);
-int sta_rx_fwd_hnd(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
+bool sta_rx_fwd_hnd(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);

@@ -39,7 +39,7 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
 }
 
 // Passes the frame to the handler for its type. The packet is no longer the caller's.
-static int rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
+static void rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
 {
     enum : u8 { TYPE_MGMT = 0, TYPE_CTRL = 1, TYPE_DATA = 2, TYPE_NONE = 3 };
     pRxBlk->pRxPacket = pkt;
@@ -53,7 +53,6 @@ static int rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk
         dev_rx_ctrl_frm(pAd, pRxBlk);
     else
         VSMPFreeNdisPacket(pAd, pkt);
-    return 0;
 }
 
 // Returns the packet of a received frame. Null: the packet was dropped, or stays with its token because the frame is
@@ -97,8 +96,8 @@ static bool must_stop_rx(const VSMP_ADAPTER *pAd)
     return (gone && !flags_any(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE)) || IsStopingPdma(&pAd->SerCurStat);
 }
 
-// Reads up to RING_MAX_PER_RUN frames. TRUE: the ring may contain more.
-static int process_rx_ring(VSMP_ADAPTER *pAd)
+// Reads up to RING_MAX_PER_RUN frames. True: the ring may contain more.
+static bool process_rx_ring(VSMP_ADAPTER *pAd)
 {
     u32 pending = 0;
     for (u32 left = RING_MAX_PER_RUN; left; left--) {
@@ -108,9 +107,9 @@ static int process_rx_ring(VSMP_ADAPTER *pAd)
         if (!pAd->RxRing[0].CutThroughRx && is_rx_fast_path_on(pAd)) {
             pkt = rx_ring_run_fast_path(pAd, pRxBlk, &pending, &left);
             if (!left)
-                return TRUE;
+                return true;
         } else if (must_stop_rx(pAd)) {
-            return FALSE;
+            return false;
         } else {
             os_zero_mem(pRxBlk, sizeof *pRxBlk);
             u8 reschedule;
@@ -121,12 +120,12 @@ static int process_rx_ring(VSMP_ADAPTER *pAd)
         else if (!pending)
             return rx_ring_has_frames(pAd);
     }
-    return TRUE;
+    return true;
 }
 
-int vsmp_rx_done_handle(VSMP_ADAPTER *pAd)
+bool vsmp_rx_done_handle(VSMP_ADAPTER *pAd)
 {
-    const int more = process_rx_ring(pAd);
+    const bool more = process_rx_ring(pAd);
     UAPSD_SP_CloseInRVDone(pAd);
     return more;
 }

@@ -5,4 +5,4 @@
 
 struct VSMP_ADAPTER;
 
-int vsmp_rx_done_handle(VSMP_ADAPTER *); // returns TRUE if the ring may contain more frames
+bool vsmp_rx_done_handle(VSMP_ADAPTER *); // returns true if the ring may contain more frames

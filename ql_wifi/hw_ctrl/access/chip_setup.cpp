@@ -30,14 +30,15 @@ void WfSysPreInit(VSMP_ADAPTER *pAd)
         ql5290_init(pAd);
 }
 
-int vs54xx_eeprom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+void vs54xx_eeprom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
-    return pAd->chipOps.eeread ? pAd->chipOps.eeread(pAd, offset, value) : 0;
+    if (pAd->chipOps.eeread)
+        pAd->chipOps.eeread(pAd, offset, value);
 }
 
-int vs54xx_eeprom_read_with_range(VSMP_ADAPTER *pAd, u16 start, u16 length, u8 *data)
+bool vs54xx_eeprom_read_with_range(VSMP_ADAPTER *pAd, u16 start, u16 length, u8 *data)
 {
-    return pAd->chipOps.eeread_with_range ? pAd->chipOps.eeread_with_range(pAd, start, length, data) : 0;
+    return pAd->chipOps.eeread_with_range ? pAd->chipOps.eeread_with_range(pAd, start, length, data) : false;
 }
 
 void VSMPReadTxPwrPerRate(VSMP_ADAPTER *)
@@ -45,9 +46,8 @@ void VSMPReadTxPwrPerRate(VSMP_ADAPTER *)
     LOG(LOG_POWER, LOG_OFF, "%s(%d): Don't Support this now!\n", __func__, __LINE__);
 }
 
-int tx_pwr_comp_init(VSMP_ADAPTER *)
+void tx_pwr_comp_init(VSMP_ADAPTER *)
 {
     LOG(LOG_ANY, LOG_TRACE, "%s()-->\n", __func__);
     LOG(LOG_POWER, LOG_OFF, "%s():NotSupportYet!\n", __func__);
-    return 0;
 }

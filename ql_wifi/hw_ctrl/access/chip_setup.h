@@ -8,13 +8,13 @@
 int VsmpChipOpsHook(VSMP_ADAPTER *);
 void WfSysPreInit(VSMP_ADAPTER *);
 
-// These functions read from the EEPROM image, wherever it is stored, and return the status of the storage's read
-// function. While no storage is selected, they return 0 and leave the output unchanged.
-int vs54xx_eeprom_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
-int vs54xx_eeprom_read_with_range(VSMP_ADAPTER *, u16 start, u16 length, u8 *data);
+// These functions read from the EEPROM image, wherever it is stored. While no storage is selected, they leave the
+// output unchanged. The second function returns true if all bytes are blank: 0x00 or 0xFF.
+void vs54xx_eeprom_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
+bool vs54xx_eeprom_read_with_range(VSMP_ADAPTER *, u16 start, u16 length, u8 *data);
 
-inline int WaitForAsicReady(VSMP_ADAPTER *) { return 1; }
+inline bool WaitForAsicReady(VSMP_ADAPTER *) { return true; }
 
 // These two functions only write a log line, because this chip's firmware controls the transmit power.
 void VSMPReadTxPwrPerRate(VSMP_ADAPTER *);
-int tx_pwr_comp_init(VSMP_ADAPTER *);
+void tx_pwr_comp_init(VSMP_ADAPTER *);

@@ -43,7 +43,7 @@ u32 wait_for_chip_ownership(VSMP_ADAPTER *pAd) // returns the number of polls
     return polls;
 }
 
-int take_ownership_of_early_revision(VSMP_ADAPTER *pAd)
+Status take_ownership_of_early_revision(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): Wirte any value to HIF_SYS_REV to clear FW own", "DriverOwn");
     reg_update(pAd, REG_MCU_INT_STATUS, MCU_STATUS_DRIVER_OWN, 0);
@@ -52,10 +52,10 @@ int take_ownership_of_early_revision(VSMP_ADAPTER *pAd)
     const u32 polls = wait_for_chip_ownership(pAd);
     if (!pAd->bDrvOwn) {
         LOG(LOG_HW, LOG_ERROR, "%s(): Fail to clear FW own (%d)", "DriverOwn", polls);
-        return 1;
+        return STATUS_FAIL;
     }
     LOG(LOG_HW, LOG_TRACE, "%s(): Successed to clear FW own", "DriverOwn");
-    return 0;
+    return STATUS_OK;
 }
 
 bool owned_by_firmware(VSMP_ADAPTER *pAd) { return reg_read(pAd, REG_OWNERSHIP) & OWNERSHIP_IS_FW; }
@@ -95,7 +95,7 @@ void reset_mcu_by_watchdog(VSMP_ADAPTER *pAd)
     RemapWindow(pAd, RemapWindow::Window1, watchdog).write(watchdog, restart);
 }
 
-int DriverOwn(VSMP_ADAPTER *pAd)
+Status DriverOwn(VSMP_ADAPTER *pAd)
 {
     if (is_early_revision(pAd))
         return take_ownership_of_early_revision(pAd);
@@ -103,7 +103,7 @@ int DriverOwn(VSMP_ADAPTER *pAd)
     for (u32 attempt = 1;; attempt++) {
         if (pAd->bDrvOwn) {
             LOG(LOG_HW, LOG_ERROR, "%s()::Return since already in Driver Own...", __func__);
-            return 0;
+            return STATUS_OK;
         }
 
         LOG(LOG_HW, LOG_ERROR, "%s()::Try to Clear FW Own...", __func__);
@@ -114,12 +114,12 @@ int DriverOwn(VSMP_ADAPTER *pAd)
             pAd->bDrvOwn = 1;
         if (pAd->bDrvOwn) {
             LOG(LOG_HW, LOG_ERROR, "%s()::Success to clear FW Own", __func__);
-            return 0;
+            return STATUS_OK;
         }
 
         LOG(LOG_HW, LOG_ERROR, "%s()::Fail to clear FW Own (%d)", __func__, polls);
         if (attempt == OWN_ATTEMPTS)
-            return 1;
+            return STATUS_FAIL;
         reset_mcu_by_watchdog(pAd);
         LOG(LOG_HW, LOG_ERROR, "%s()::N9 WDT reset down", "n9_wdt_reset");
     }
@@ -142,7 +142,7 @@ void FwOwn(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_ERROR, "%s()::Set Fw Own", __func__);
 }
 
-int vsmp_irq_init(VSMP_ADAPTER *pAd)
+void vsmp_irq_init(VSMP_ADAPTER *pAd)
 {
     IrqOff guard;
     if (pAd->chipCap.hif_type != HIF_QL)
@@ -151,7 +151,6 @@ int vsmp_irq_init(VSMP_ADAPTER *pAd)
         pAd->int_enable_reg = is_ql5290(pAd) ? INT_ENABLE_QL5290 : INT_ENABLE_QL;
     pAd->int_disable_mask = 0;
     pAd->int_pending = 0;
-    return 0;
 }
 
 void VS54XXDMADisable(VSMP_ADAPTER *pAd) { AsicSetWPDMA(pAd, PDMA_TX_RX, 0); }
@@ -164,13 +163,9 @@ void VS54XXDMAEnable(VSMP_ADAPTER *pAd)
     LOG(LOG_HIF, LOG_TRACE, "<== %s(): WPDMABurstSIZE = %d", __func__, pAd->chipCap.WPDMABurstSIZE);
 }
 
-int VSMPInitHifAdapterBlock(VSMP_ADAPTER *pAd)
-{
-    pAd->FwDwloRing.RingSize = CTRL_RING_SIZE;
-    return 0;
-}
+void VSMPInitHifAdapterBlock(VSMP_ADAPTER *pAd) { pAd->FwDwloRing.RingSize = CTRL_RING_SIZE; }
 
-int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *) { return 0; }
+void VSMPFreeHifAdapterBlock(VSMP_ADAPTER *) {}
 
 void log_dma_mapping_failure() { LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", "VsmpDrvPciMapSingle"); }
 
@@ -182,16 +177,15 @@ u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 kind, u32
     return map_dma_buffer(pAd, buffer, size, direction);
 }
 
-int AsicCheckCommanOk(VSMP_ADAPTER *pAd, u8)
+void AsicCheckCommanOk(VSMP_ADAPTER *pAd, u8)
 {
     if (pAd->chipCap.hif_type == HIF_QL)
         LOG(LOG_HIF, LOG_OFF, "%s(%d): Not support for HIF_QL yet!", __func__, 2622);
-    return 0;
 }
 
-int VS54xxPciAsicRadioOff(VSMP_ADAPTER *pAd, u8)
+bool VS54xxPciAsicRadioOff(VSMP_ADAPTER *pAd, u8)
 {
     if (pAd->chipCap.hif_type == HIF_QL)
         LOG(LOG_HIF, LOG_OFF, "%s(): Not support for HIF_QL yet!", __func__);
-    return 1;
+    return true;
 }

@@ -7,17 +7,17 @@
 
 // Takes ownership of the chip from the firmware. Returns 0, or 1 if the firmware did not release the chip. Doesn't
 // sleep: it uses busy waits, for up to 1.2 s.
-int DriverOwn(VSMP_ADAPTER *);
+Status DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
 void reset_mcu_by_watchdog(VSMP_ADAPTER *); // restarts both processors of the chip, some time after this call
 
 // stores in int_enable_reg which interrupt sources the driver uses; writes no register
-int vsmp_irq_init(VSMP_ADAPTER *);
+void vsmp_irq_init(VSMP_ADAPTER *);
 void VS54XXDMAEnable(VSMP_ADAPTER *);
 void VS54XXDMADisable(VSMP_ADAPTER *);
 
-int VSMPInitHifAdapterBlock(VSMP_ADAPTER *);
-int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *);
+void VSMPInitHifAdapterBlock(VSMP_ADAPTER *);
+void VSMPFreeHifAdapterBlock(VSMP_ADAPTER *);
 
 // map_buffer_to_device() maps a frame that the card will read, and returns the frame's bus address. If the frame can't
 // be mapped, the function logs an error and returns 0.
@@ -37,5 +37,5 @@ enum : u32 { MAP_BUFFER = 0, MAP_TX_BLK = 1 }; // kind of buffer for VsmpDrvPciM
 u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *, void *buffer, u32 size, u32 kind, u32 direction);
 
 // These functions only write a log line, because this host interface has no such operation.
-int AsicCheckCommanOk(VSMP_ADAPTER *, u8 command);
-int VS54xxPciAsicRadioOff(VSMP_ADAPTER *, u8 level);
+void AsicCheckCommanOk(VSMP_ADAPTER *, u8 command);
+bool VS54xxPciAsicRadioOff(VSMP_ADAPTER *, u8 level);

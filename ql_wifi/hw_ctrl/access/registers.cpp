@@ -24,22 +24,22 @@ constexpr u32 WINDOW_2_OFFSET = 0x80000, WINDOW_2_SIZE = 0x80000;
 
 } // namespace
 
-int ql_mac_cr_range_mapping(VSMP_ADAPTER *pAd, u32 *address)
+bool ql_mac_cr_range_mapping(VSMP_ADAPTER *pAd, u32 *address)
 {
     if (!is_ql5290(pAd)) {
         LOG(LOG_HIF, LOG_OFF, "%s(): NotSupported Chip for this function!", __func__);
-        return FALSE;
+        return false;
     }
     if (*address < WINDOW_1_OFFSET)
-        return TRUE;
+        return true;
 
     for (const ChipRange &range : ql5290_mac_cr_range) {
         if (*address - range.base < range.size) {
             *address = range.offset + (*address - range.base);
-            return TRUE;
+            return true;
         }
     }
-    return FALSE;
+    return false;
 }
 
 RemapWindow::RemapWindow(VSMP_ADAPTER *pAd, Number number, u32 chip_address)

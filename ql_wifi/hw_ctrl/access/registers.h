@@ -62,8 +62,8 @@ u32 chip_read(VSMP_ADAPTER *, u32 chip_address);
 void chip_write(VSMP_ADAPTER *, u32 chip_address, u32 value);
 
 // Converts a chip address into its offset in the register window. An address below 0x40000 already is such an offset,
-// and stays as it is. Returns TRUE, or FALSE if the address is outside the window.
-int ql_mac_cr_range_mapping(VSMP_ADAPTER *, u32 *address);
+// and stays as it is. Returns true, or false if the address is outside the window.
+bool ql_mac_cr_range_mapping(VSMP_ADAPTER *, u32 *address);
 
 inline bool is_ql5290(const VSMP_ADAPTER *pAd) { return u16(pAd->ChipID) == CHIP_ID_QL5290; }
 inline bool is_e3(const VSMP_ADAPTER *pAd) { return is_ql5290(pAd) && u8(pAd->MACVersion) >= CHIP_REV_E3; }

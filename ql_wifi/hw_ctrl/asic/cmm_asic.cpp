@@ -33,7 +33,7 @@ bool is_used_entry_without_interface(const MAC_TABLE_ENTRY *entry)
 }
 
 // Sends a station record to the firmware, and adds it to the history that a show command prints.
-int send_sta_rec(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
+Status send_sta_rec(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
     STA_REC_HISTORY &history = pAd->StaRecHistory[pAd->StaRecIdx % STA_REC_HISTORY_NUM];
     history = {cfg.BssIndex, cfg.WlanIdx, cfg.ConnectionState, cfg.MuarIdx, cfg.ConnectionType, cfg.EnableFeature};
@@ -47,7 +47,7 @@ bool needs_bf_record(const MAC_TABLE_ENTRY *entry, u32 features)
     if (!(features & STA_REC_BF) || !entry || entry->EntryType == ENTRY_TYPE_FREE)
         return false;
     const bool beamformee = is_peer_type(entry->EntryType) || entry->EntryType & 0x2;
-    return beamformee && HcIsBfCapSupport(entry->wdev) == 1;
+    return beamformee && HcIsBfCapSupport(entry->wdev);
 }
 
 bool any_wmm_set_valid(const VSMP_ADAPTER *pAd)
@@ -155,55 +155,55 @@ void AsicSetWPDMA(VSMP_ADAPTER *pAd, u32 path, u8 enable)
     set(pAd, path, enable, pAd->chipCap.WPDMABurstSIZE);
 }
 
-int AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
+Status AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
 {
     constexpr AsicOp set{"AsicSetMacTxRx", &ARCH_OPS::archSetMacTxRx};
-    int status = set(pAd, path, enable, 0);
+    Status status = set(pAd, path, enable, 0);
     if (pAd->CommonCfg.dbdc_mode) // band 1 gets the command even if the firmware refused it for band 0
-        status |= set(pAd, path, enable, 1);
+        status = first_failure(status, set(pAd, path, enable, 1));
     if (status != 0)
         LOG(LOG_HW, LOG_ERROR, "%s(): SetMacTxRx failed!", __func__);
     return status;
 }
 
-int AsicDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
+Status AsicDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
 {
     constexpr AsicOp update{"AsicDevInfoUpdate", &ARCH_OPS::archDevInfoUpdate};
     LOG(LOG_HW, LOG_TRACE, "%s(): Set OwnMac=%pM", __func__, addr);
     return update(pAd, omac_idx, addr, band, active, features);
 }
 
-int AsicBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT info)
+Status AsicBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT info)
 {
     constexpr AsicOp update{"AsicBssInfoUpdate", &ARCH_OPS::archBssInfoUpdate};
     LOG(LOG_HW, LOG_TRACE, "%s(): Set Bssid=%pM, BssIndex(%d)", __func__, info.Bssid, info.BssIndex);
     return update(pAd, info);
 }
 
-int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 connection_type, u8 connection_state,
-                     u32 features, u8 is_new)
+Status AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 connection_type, u8 connection_state,
+                        u32 features, u8 is_new)
 {
     if (!pAd->archOps.archStaRecUpdate) {
         AsicNotSupportFunc(pAd, __func__);
-        return 0;
+        return STATUS_OK;
     }
     LOG(LOG_HW, LOG_INFO, "%s::Wcid(%d), u4EnableFeature(%d)", __func__, wcid, features);
 
     MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
     if (is_used_entry_without_interface(entry))
-        return -1;
+        return STATUS_INVALID;
     if (needs_bf_record(entry, features)) // if the update fails, the station gets no beamforming
         ignore_failure(AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid));
 
-    const int status = send_sta_rec(pAd, {.BssIndex = bss_idx,
-                                          .WlanIdx = wcid,
-                                          .ConnectionState = connection_state,
-                                          .MuarIdx = muar_idx_of(pAd, entry),
-                                          .ConnectionType = connection_type,
-                                          .EnableFeature = features,
-                                          .IsNewSta = is_new,
-                                          .pWdev = wdev,
-                                          .pEntry = entry});
+    const Status status = send_sta_rec(pAd, {.BssIndex = bss_idx,
+                                             .WlanIdx = wcid,
+                                             .ConnectionState = connection_state,
+                                             .MuarIdx = muar_idx_of(pAd, entry),
+                                             .ConnectionType = connection_type,
+                                             .EnableFeature = features,
+                                             .IsNewSta = is_new,
+                                             .pWdev = wdev,
+                                             .pEntry = entry});
     // The WCID's state changes even if the firmware refused the record. Otherwise the WCID would never become free
     // again.
     if (connection_state)
@@ -213,15 +213,15 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
     return status;
 }
 
-int AsicRaParamStaRecUpdate(VSMP_ADAPTER *pAd, u8 wcid, const RA_PARAM *param, u32 features)
+Status AsicRaParamStaRecUpdate(VSMP_ADAPTER *pAd, u8 wcid, const RA_PARAM *param, u32 features)
 {
     if (!pAd->archOps.archStaRecUpdate) {
         AsicNotSupportFunc(pAd, __func__);
-        return 0;
+        return STATUS_OK;
     }
     MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
     if (is_used_entry_without_interface(entry))
-        return -1;
+        return STATUS_INVALID;
     WDEV *wdev = entry ? entry->wdev : nullptr;
     return send_sta_rec(pAd, {.BssIndex = wdev ? wdev->bss_info_argument.BssIndex : u8(0),
                               .WlanIdx = wcid,
@@ -233,7 +233,7 @@ int AsicRaParamStaRecUpdate(VSMP_ADAPTER *pAd, u8 wcid, const RA_PARAM *param, u
                               .pRaParam = param});
 }
 
-int AsicUpdateBASession(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type)
+Status AsicUpdateBASession(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type)
 {
     if (!pAd) {
         LOG(LOG_HW, LOG_ERROR, "%s():Unexpected pAd NULL!", __func__);
@@ -283,7 +283,7 @@ int AsicUpdateBASession(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size,
     return pAd->archOps.archUpdateStaRecBa(pAd, cfg);
 }
 
-int AsicUpdateRxWCIDTable(VSMP_ADAPTER *pAd, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset)
+Status AsicUpdateRxWCIDTable(VSMP_ADAPTER *pAd, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset)
 {
     WCID_TABLE_INFO info{.Wcid = wcid};
     os_move_mem(info.Addr, addr, ADDR_LEN);
@@ -333,7 +333,7 @@ bool uses_short_slot_time(VSMP_ADAPTER *pAd, u8 channel)
     return flags_any(&pAd->OpStatusFlags, short_slot_flag(HcGetBandByChannel(pAd, channel)));
 }
 
-static int send_slot_time(VSMP_ADAPTER *pAd, bool use_short, u8 band)
+static Status send_slot_time(VSMP_ADAPTER *pAd, bool use_short, u8 band)
 {
     constexpr AsicOp set{"AsicSetSlotTime", &ARCH_OPS::archSetSlotTime};
     return set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, band);
@@ -349,32 +349,32 @@ void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
         (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, short_slot_flag(band));
 }
 
-int AsicResendSlotTime(VSMP_ADAPTER *pAd, u8 band)
+Status AsicResendSlotTime(VSMP_ADAPTER *pAd, u8 band)
 {
     return send_slot_time(pAd, flags_any(&pAd->OpStatusFlags, short_slot_flag(band)), band);
 }
 
-int AsicUpdateRtsThld(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
+Status AsicUpdateRtsThld(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
 {
     constexpr AsicOp update{"AsicUpdateRtsThld", &ARCH_OPS::archUpdateRtsThld};
-    return ate_running(pAd) ? 0 : update(pAd, wdev, pkt_thld, len_thld);
+    return ate_running(pAd) ? STATUS_OK : update(pAd, wdev, pkt_thld, len_thld);
 }
 
-int AsicRtsOnOff(WDEV *wdev, u8 enable)
+Status AsicRtsOnOff(WDEV *wdev, u8 enable)
 {
     constexpr AsicOp set{"AsicRtsOnOff", &ARCH_OPS::archRtsOnOff};
     if (!wdev)
-        return 0;
+        return STATUS_OK;
     const u8 band = HcGetBandByWdev(wdev);
     if (!enable)
         return set(wdev->sys_handle, band, RTS_OFF_PKT_THLD, RTS_OFF_LEN_THLD, 0);
     return set(wdev->sys_handle, band, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev), 1);
 }
 
-int AsicAmpduEfficiencyAdjust(WDEV *wdev, u8 value)
+Status AsicAmpduEfficiencyAdjust(WDEV *wdev, u8 value)
 {
     constexpr AsicOp adjust{"AsicAmpduEfficiencyAdjust", &ARCH_OPS::archAmpduEfficiencyAdjust};
-    return wdev ? adjust(wdev->sys_handle, HcGetWmmIdx(wdev->sys_handle, wdev), value) : 0;
+    return wdev ? adjust(wdev->sys_handle, HcGetWmmIdx(wdev->sys_handle, wdev), value) : STATUS_OK;
 }
 
 void AsicSetRDG(VSMP_ADAPTER *pAd, u8 wcid, u8 band, u8 init, u8 responder)
@@ -451,7 +451,7 @@ void RssiUpdate(VSMP_ADAPTER *pAd)
     }
 }
 
-int AsicRadioOnOffCtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
+Status AsicRadioOnOffCtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
     constexpr AsicOp set{"AsicRadioOnOffCtrl", QlCmdExtPmStateCtrl};
     constexpr u8 PM_RADIO = 5, PM_RADIO_OFF = 1, PM_RADIO_ON = 2;
@@ -459,20 +459,20 @@ int AsicRadioOnOffCtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
     return set(pAd, {.PmNumber = PM_RADIO, .PmState = on ? PM_RADIO_ON : PM_RADIO_OFF, .DbdcIdx = band});
 }
 
-int AsicGreenAPOnOffCtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
+Status AsicGreenAPOnOffCtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
     constexpr AsicOp set{"AsicGreenAPOnOffCtrl", QlCmdExtGreenAPOnOffCtrl};
     return set(pAd, band | (on != 0) << 8);
 }
 
-int AsicThermalProtect(VSMP_ADAPTER *pAd, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer, u8 rf_off_en,
-                       s8 rf_off_th, u8 type)
+Status AsicThermalProtect(VSMP_ADAPTER *pAd, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
+                          u8 rf_off_en, s8 rf_off_th, u8 type)
 {
     if (pAd->chipCap.hif_type != HIF_QL) {
         AsicNotSupportFunc(pAd, __func__);
-        return 0;
+        return STATUS_OK;
     }
-    const int status =
+    const Status status =
         QlCmdThermalProtect(pAd, high_en, high_th, low_en, low_th, recheck_timer, rf_off_en, rf_off_th, type);
     if (status == 0)
         pAd->ThermalProtect = {high_en, high_th, low_en, low_th, recheck_timer, rf_off_en, rf_off_th};

@@ -14,7 +14,7 @@ inline constexpr AsicAct AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
 
 // --- MAC -------------------------------------------------------------------------------------------------------
 // switches a path on or off, on all bands that run
-[[nodiscard]] int AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable);
+Status AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable);
 inline constexpr AsicOp AsicSetMacWD{"AsicSetMacWD", &ARCH_OPS::archSetMacWD};
 inline constexpr AsicOp AsicSetBW{"AsicSetBW", &ARCH_OPS::archSetBW};
 inline constexpr AsicAct AsicSetCtrlCh{"AsicSetCtrlCh", &ARCH_OPS::archSetCtrlCh};
@@ -91,26 +91,25 @@ inline constexpr AsicOp AsicBbpInitFromEEPROM{nullptr, &CHIP_OPS::ChipBbpInitFro
 inline void AsicLockChannel(VSMP_ADAPTER *, u8) {}
 
 // --- operations that do more than call the chip's function -----------------------------------------------------------
-[[nodiscard]] int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
-[[nodiscard]] int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
+Status AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
+Status AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 // Returns the index of the own MAC address with which the card communicates with this peer.
 u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 // Sends a station record to the firmware, and stores whether the chip uses the WCID. Returns 0 if the firmware accepted
 // the record. Returns -1 if the WCID's entry has no interface.
-[[nodiscard]] int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type,
-                                   u8 connection_state, u32 features, u8 is_new);
-[[nodiscard]] int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
-[[nodiscard]] int AsicUpdateBASession(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add,
-                                      u32 session_type);
-[[nodiscard]] int AsicUpdateRxWCIDTable(VSMP_ADAPTER *, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset);
+Status AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type, u8 connection_state,
+                        u32 features, u8 is_new);
+Status AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
+Status AsicUpdateBASession(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type);
+Status AsicUpdateRxWCIDTable(VSMP_ADAPTER *, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset);
 
 void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
-bool uses_short_slot_time(VSMP_ADAPTER *, u8 channel);         // true: the channel's band uses the short slot time
-[[nodiscard]] int AsicResendSlotTime(VSMP_ADAPTER *, u8 band); // sends the slot time in use again, after a factory test
-[[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
-[[nodiscard]] int AsicRtsOnOff(WDEV *, u8 enable);
-[[nodiscard]] int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
+bool uses_short_slot_time(VSMP_ADAPTER *, u8 channel); // True: the channel's band uses the short slot time
+Status AsicResendSlotTime(VSMP_ADAPTER *, u8 band);    // sends the slot time in use again, after a factory test
+Status AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+Status AsicRtsOnOff(WDEV *, u8 enable);
+Status AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
 void AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
 
 // Reads the chip's TX counters of a station and adds them to the driver's statistics, because reading clears them. If
@@ -119,9 +118,9 @@ void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
 void record_tx_results(MAC_TABLE_ENTRY *, u32 sent, u32 failed);
 void RssiUpdate(VSMP_ADAPTER *);
 
-[[nodiscard]] int AsicRadioOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
-[[nodiscard]] int AsicGreenAPOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
-[[nodiscard]] int AsicThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
-                                     u8 rf_off_en, s8 rf_off_th, u8 type);
+Status AsicRadioOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
+Status AsicGreenAPOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
+Status AsicThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer, u8 rf_off_en,
+                          s8 rf_off_th, u8 type);
 inline constexpr AsicOp AsicExtWifiHifCtrl{"AsicExtWifiHifCtrl", QlCmdWifiHifCtrl};
 inline constexpr AsicOp AsicThermalProtectAdmitDuty{"AsicThermalProtectAdmitDuty", QlCmdThermalProtectAdmitDuty};

@@ -35,7 +35,7 @@ void update_mbss_offset_group_enable(VSMP_ADAPTER *pAd, u32 group_reg, u32 membe
 
 } // namespace
 
-int Ql5290DisableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status Ql5290DisableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd)) {
         if (wdev && HcGetBandByWdev(&bss.wdev) != HcGetBandByWdev(wdev))
@@ -43,35 +43,34 @@ int Ql5290DisableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *wdev)
         if (bss.wdev.if_up_down_state == 1)
             set_beacon_enabled(pAd, &bss.wdev, 0);
     }
-    return 0;
+    return STATUS_OK;
 }
 
-int Ql5290EnableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *)
+Status Ql5290EnableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))
         if (bss.wdev.if_up_down_state && !pAd->LastSwitch[HcGetBandByWdev(&bss.wdev)].bScan)
             set_beacon_enabled(pAd, &bss.wdev, 1);
-    return 0;
+    return STATUS_OK;
 }
 
-int QlDmacSetExtMbssEnableCR(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)
+void QlDmacSetExtMbssEnableCR(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)
 {
     const u32 bit = 1u << (mbss_idx & 31);
     reg_update(pAd, REG_MBSS_ENABLE, bit, enable ? bit : 0);
-    return 1;
 }
 
-int QlDmacSetMbssHwCRSetting(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)
+bool QlDmacSetMbssHwCRSetting(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)
 {
     return QlAsicSetMbssLPOffset(pAd, mbss_idx, enable);
 }
 
-int QlAsicSetMbssLPOffset(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)
+bool QlAsicSetMbssLPOffset(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)
 {
     ASSERT(mbss_idx >= 1);
     ASSERT(mbss_idx < MAX_MBSSID_NUM);
     if (mbss_idx < 1 || mbss_idx >= MAX_MBSSID_NUM)
-        return 0;
+        return false;
 
     const u32 reg = REG_MBSS_OFFSET + 4 * (mbss_idx - 1);
     if (enable == 1) {
@@ -83,18 +82,18 @@ int QlAsicSetMbssLPOffset(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)
         update_mbss_offset_group_enable(pAd, REG_MBSS_OFFSET, pAd->ExtMbssOffsetBitmap);
         reg_update(pAd, reg, 0xC00FFFFF, 0);
     }
-    return 1;
+    return true;
 }
 
-int QlDmacSetExtTTTTHwCRSetting(VSMP_ADAPTER *pAd, u8 idx, u8 enable)
+bool QlDmacSetExtTTTTHwCRSetting(VSMP_ADAPTER *pAd, u8 idx, u8 enable)
 {
     return QlAsicSetExtTTTTLPOffset(pAd, idx, enable);
 }
 
-int QlAsicSetExtTTTTLPOffset(VSMP_ADAPTER *pAd, u8 idx, u8 enable)
+bool QlAsicSetExtTTTTLPOffset(VSMP_ADAPTER *pAd, u8 idx, u8 enable)
 {
     if (idx == 0 || idx >= MAX_MBSSID_NUM)
-        return 0;
+        return false;
 
     if (enable == 1) {
         pAd->ExtTtttOffsetBitmap |= 1u << idx;
@@ -105,14 +104,13 @@ int QlAsicSetExtTTTTLPOffset(VSMP_ADAPTER *pAd, u8 idx, u8 enable)
         update_mbss_offset_group_enable(pAd, kTtttRegs[1], pAd->ExtTtttOffsetBitmap);
         reg_update(pAd, kTtttRegs[idx], OFFSET_ENABLE, 0);
     }
-    return 1;
+    return true;
 }
 
-int QlAsicGetTsfTimeByDriver(VSMP_ADAPTER *pAd, u32 *high, u32 *low)
+void QlAsicGetTsfTimeByDriver(VSMP_ADAPTER *pAd, u32 *high, u32 *low)
 {
     // copies the TSF timer into the two registers below
     reg_write(pAd, REG_TSF_CTRL, (reg_read(pAd, REG_TSF_CTRL) & 0xC) | 3);
     *low = reg_read(pAd, REG_TSF_LOW);
     *high = reg_read(pAd, REG_TSF_HIGH);
-    return 1;
 }

@@ -7,17 +7,17 @@
 // A scan stops the beacons and later starts them again with these functions. Ql5290DisableBcnSntReq() stops the beacons
 // of all BSSs on the interface's band, or of all BSSs if the interface is null. Ql5290EnableBcnSntReq() starts the
 // beacons of all BSSs that are up, except on a band whose radio is on another channel for a scan.
-int Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
-int Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
+Status Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
+Status Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 
 // These functions enable or disable a feature of an additional BSS (index 1 to 15):
 // - QlDmacSetExtMbssEnableCR(): the BSS itself
 // - QlDmacSetMbssHwCRSetting() and QlAsicSetMbssLPOffset(): the delay of its beacons after those of the main BSS
 // - QlDmacSetExtTTTTHwCRSetting() and QlAsicSetExtTTTTLPOffset(): the delay of its TIM frames
-int QlDmacSetExtMbssEnableCR(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
-int QlDmacSetMbssHwCRSetting(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
-int QlAsicSetMbssLPOffset(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
-int QlDmacSetExtTTTTHwCRSetting(VSMP_ADAPTER *, u8 idx, u8 enable);
-int QlAsicSetExtTTTTLPOffset(VSMP_ADAPTER *, u8 idx, u8 enable);
+void QlDmacSetExtMbssEnableCR(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
+bool QlDmacSetMbssHwCRSetting(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
+bool QlAsicSetMbssLPOffset(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
+bool QlDmacSetExtTTTTHwCRSetting(VSMP_ADAPTER *, u8 idx, u8 enable);
+bool QlAsicSetExtTTTTLPOffset(VSMP_ADAPTER *, u8 idx, u8 enable);
 
-int QlAsicGetTsfTimeByDriver(VSMP_ADAPTER *, u32 *high, u32 *low);
+void QlAsicGetTsfTimeByDriver(VSMP_ADAPTER *, u32 *high, u32 *low);

@@ -84,16 +84,16 @@ CMD_MUAR make_muar_command(u8 count, u8 first_idx, const u8 *addr)
 
 } // namespace
 
-int QlAsicSetDevMacByFw(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
+Status QlAsicSetDevMacByFw(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
 {
     return CmdExtDevInfoUpdate(pAd, omac_idx, addr, band, active, features);
 }
 
-int QlAsicSetBssidByFw(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT info) { return CmdExtBssInfoUpdate(pAd, info); }
-int QlAsicSetStaRecByFw(VSMP_ADAPTER *pAd, STA_REC_CFG cfg) { return CmdExtStaRecUpdate(pAd, cfg); }
-int QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg) { return CmdExtStaRecBaUpdate(pAd, cfg); }
+Status QlAsicSetBssidByFw(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT info) { return CmdExtBssInfoUpdate(pAd, info); }
+Status QlAsicSetStaRecByFw(VSMP_ADAPTER *pAd, STA_REC_CFG cfg) { return CmdExtStaRecUpdate(pAd, cfg); }
+Status QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg) { return CmdExtStaRecBaUpdate(pAd, cfg); }
 
-int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
+Status QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): %d,%d,%d,%d,%d,%d,%d,%d,%d,(%x:%x:%x:%x:%x:%x),%d,%d,%d,%d,%d,%d)", __func__,
         info.Wcid, info.Aid, info.BssIdx, info.MacAddrIdx, info.SmpsMode, info.MpduDensity, info.MaxRAmpduFactor,
@@ -163,24 +163,24 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
     LOG(LOG_HW, LOG_INFO, "%s: u2PfmuId = 0x%x", __func__, pfmu_id);
     list.add(WtblSpe{.spe_idx = info.SpeIdx});
 
-    const int status = list.send(pAd, u8(info.Wcid), info.IsReset == 1 ? WTBL_RESET_AND_SET : WTBL_SET);
+    const Status status = list.send(pAd, u8(info.Wcid), info.IsReset == 1 ? WTBL_RESET_AND_SET : WTBL_SET);
     LOG(LOG_HW, LOG_TRACE, "%s:(Ret = %d)", __func__, status);
     return status;
 }
 
-int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
+Status QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
 {
     const auto reset = [&] {
         return wcid == WCID_NONE ? CmdExtWtblUpdate(pAd, 0, WTBL_RESET_ALL, nullptr, 0, true)
                                  : CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0, true);
     };
-    const int status = send_with_one_retry(reset);
+    const Status status = send_with_one_retry(reset);
     if (status != STATUS_OK) // the chip still has the entry of the station that left
         LOG(LOG_HW, LOG_ERROR, "%s: wcid=%d stays in the chip", __func__, wcid);
     return status;
 }
 
-int QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 on)
+Status QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 on)
 {
     WtblRawDataRw word{.segment = 1, .dw = 2, .keep_mask = ~8u, .value = on ? 8u : 0u};
     WtblList<sizeof word> list;
@@ -207,10 +207,11 @@ void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *pAd, BA_CTRL ctrl)
         ba.enable = 1;
         ba.size = ba_size_code(ctrl.BaWinSize);
     }
-    set_wtbl_element(pAd, ctrl.Wcid, ba);
+    // AsicUpdateBASession() then sends the session again, in the station record
+    ignore_failure(set_wtbl_element(pAd, ctrl.Wcid, ba));
 }
 
-int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
+Status QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
 {
     LOG(LOG_HW, LOG_TRACE, "%s:, wcid=%d, Operation=%d, Direction=%d", __func__, request->Wcid, request->Operation,
         request->Direction);
@@ -239,26 +240,31 @@ int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
         key.rkv = 1;
         key.ikv = request->Cipher & CIPHER_BIP || with_integrity_key;
     }
-    int status = STATUS_OK;
+    Status status = STATUS_OK;
     if (with_integrity_key) {
         key.algorithm = WTBL_CIPHER_CCMP256;
         status = set_wtbl_element(pAd, request->Wcid, key);
         key.algorithm = WTBL_CIPHER_CCMP128; // the second command writes the cipher that stays in the entry
     }
-    const int last = set_wtbl_element(pAd, request->Wcid, key);
+    const Status last = set_wtbl_element(pAd, request->Wcid, key);
     return status ? status : last;
 }
 
-void QlAsicSetSMPSByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 smps) { set_wtbl_element(pAd, wcid, WtblSmps{.smps = smps}); }
+void QlAsicSetSMPSByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 smps)
+{
+    // RAParamUpdate() then also tells the firmware's rate adaptation
+    ignore_failure(set_wtbl_element(pAd, wcid, WtblSmps{.smps = smps}));
+}
 
 void update_wtbl_vht_info(VSMP_ADAPTER *pAd, u8 wcid, const u8 *vht)
 {
     if (vht)
-        set_wtbl_element(pAd, wcid,
-                         WtblVht{.ldpc_vht = vht[0], .dyn_bw = vht[1], .vht = vht[2], .txop_ps_cap = vht[3]});
+        // the station record contains the same capabilities
+        ignore_failure(set_wtbl_element(
+            pAd, wcid, WtblVht{.ldpc_vht = vht[0], .dyn_bw = vht[1], .vht = vht[2], .txop_ps_cap = vht[3]}));
 }
 
-int ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
+Status ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
 {
     constexpr u16 lengths[] = {
         sizeof(WtblGeneric),    sizeof(WtblRx),       sizeof(WtblHt),          sizeof(WtblVht),  sizeof(WtblPeerPs),
@@ -281,7 +287,7 @@ int ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
         os_move_mem(element, &raw, sizeof(raw));
     }
     os_move_mem(element, &header, sizeof(header));
-    const int status =
+    const Status status =
         CmdExtWtblUpdate(pAd, wcid, action == ACTION_QUERY ? WTBL_QUERY : WTBL_SET, element, lengths[tag], true);
     if (status != STATUS_OK) // without a response there is nothing to print
         return status;
@@ -294,7 +300,7 @@ int ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
     return STATUS_OK;
 }
 
-int QlAsicUpdateProtectByFw(VSMP_ADAPTER *pAd, const PROTECT_CFG *cfg)
+Status QlAsicUpdateProtectByFw(VSMP_ADAPTER *pAd, const PROTECT_CFG *cfg)
 {
     const CMD_PROTECT_MODES cmd{.kind = PROTECT_MODES,
                                 .band = cfg->band,
@@ -309,18 +315,18 @@ int QlAsicUpdateProtectByFw(VSMP_ADAPTER *pAd, const PROTECT_CFG *cfg)
     return QlCmdUpdateProtect(pAd, &cmd);
 }
 
-int QlAsicUpdateRtsThldByFw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
+Status QlAsicUpdateRtsThldByFw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
 {
     if (is_early_revision(pAd) && pAd->CommonCfg.dbdc_mode)
-        return 0;
+        return STATUS_OK;
     const CMD_RTS_THRESHOLD cmd{
         .kind = PROTECT_RTS_THRESHOLD, .band = HcGetBandByWdev(wdev), .len_thld = len_thld, .pkt_thld = pkt_thld};
     return QlCmdUpdateProtect(pAd, &cmd);
 }
 
-int QlAsicSetDbdcCtrlByFw(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl) { return QlCmdSetDbdcCtrl(pAd, ctrl); }
+Status QlAsicSetDbdcCtrlByFw(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl) { return QlCmdSetDbdcCtrl(pAd, ctrl); }
 
-int QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
+Status QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
 {
     constexpr struct {
         u8 type, count;
@@ -336,7 +342,7 @@ int QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
     return QlCmdGetDbdcCtrl(pAd, ctrl);
 }
 
-int QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *pAd, u32 *high, u32 *low, u8 hw_bssid)
+bool QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *pAd, u32 *high, u32 *low, u8 hw_bssid)
 {
     u32 tsf[2] = {};
     const bool told = QlCmdGetTsfTime(pAd, hw_bssid, tsf) == STATUS_OK;
@@ -345,14 +351,14 @@ int QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *pAd, u32 *high, u32 *low, u8 hw_bss
     return told;
 }
 
-int QlAsicSetMacTxRxByFw(VSMP_ADAPTER *pAd, int, u8 enable, u8 band) { return QlCmdSetMacTxRx(pAd, band, enable); }
-int QlSetTmrCRByFw(VSMP_ADAPTER *pAd, u8 role, u8 band) { return CmdExtSetTmrCR(pAd, role, band); }
-int QlAsicAutoBATrigger(VSMP_ADAPTER *pAd, u8 enable, u32 timeout_ms)
+Status QlAsicSetMacTxRxByFw(VSMP_ADAPTER *pAd, int, u8 enable, u8 band) { return QlCmdSetMacTxRx(pAd, band, enable); }
+Status QlSetTmrCRByFw(VSMP_ADAPTER *pAd, u8 role, u8 band) { return CmdExtSetTmrCR(pAd, role, band); }
+Status QlAsicAutoBATrigger(VSMP_ADAPTER *pAd, u8 enable, u32 timeout_ms)
 {
     return CmdAutoBATrigger(pAd, enable, timeout_ms);
 }
 
-int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *pAd, u8 enable)
+Status QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *pAd, u8 enable)
 {
     const CMD_MUAR cmd{.mode = enable != 0};
     return QlCmdMuarConfigSet(pAd, &cmd);
@@ -360,21 +366,21 @@ int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *pAd, u8 enable)
 
 // Each repeater client has two entries in the chip's table of own addresses (MUAR): its own address, and that of the
 // root access point.
-int QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx, const u8 *addr)
+Status QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx, const u8 *addr)
 {
     LOG(LOG_HW, LOG_ERROR, "\n%s %pM-%02x\n", __func__, addr, cli_idx);
     const CMD_MUAR cmd = make_muar_command(1, 2 * cli_idx, addr);
     return QlCmdMuarConfigSet(pAd, &cmd);
 }
 
-int QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *pAd, u8 muar_pair, const u8 *addr, u8 rept_idx)
+Status QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *pAd, u8 muar_pair, const u8 *addr, u8 rept_idx)
 {
     LOG(LOG_HW, LOG_ERROR, "\n%s %pM-%02x (%d)\n", __func__, addr, muar_pair, rept_idx);
     const CMD_MUAR cmd = make_muar_command(1, 2 * muar_pair + 1, addr);
     return QlCmdMuarConfigSet(pAd, &cmd);
 }
 
-int QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx)
+Status QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx)
 {
     const CMD_MUAR cmd = make_muar_command(2, 2 * cli_idx, nullptr);
     return QlCmdMuarConfigSet(pAd, &cmd);

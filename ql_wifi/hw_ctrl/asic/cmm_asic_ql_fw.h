@@ -5,37 +5,37 @@
 #include "ql_wifi/records/adapter.h"
 
 // --- devices, BSSs and stations ----------------------------------------------------------------------------------
-int QlAsicSetDevMacByFw(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
-int QlAsicSetBssidByFw(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
-int QlAsicSetStaRecByFw(VSMP_ADAPTER *, STA_REC_CFG); // returns the firmware's status
-int QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *, STA_REC_BA_CFG);
+Status QlAsicSetDevMacByFw(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
+Status QlAsicSetBssidByFw(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
+Status QlAsicSetStaRecByFw(VSMP_ADAPTER *, STA_REC_CFG); // returns the firmware's status
+Status QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *, STA_REC_BA_CFG);
 
 // --- the station table ---------------------------------------------------------------------------------------------
-int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *, WCID_TABLE_INFO);
-int QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: deletes all entries
-int QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *, u8 wcid, u8 on);
+Status QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *, WCID_TABLE_INFO);
+Status QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: deletes all entries
+Status QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *, u8 wcid, u8 on);
 void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *, BA_CTRL);
-int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *); // returns 0 if the firmware accepted the key
+Status QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *); // returns 0 if the firmware accepted the key
 void QlAsicSetSMPSByFw(VSMP_ADAPTER *, u8 wcid, u8 smps);
 // vht: four bytes with the settings for LDPC, dynamic bandwidth, VHT and TXOP power save
 void update_wtbl_vht_info(VSMP_ADAPTER *, u8 wcid, const u8 *vht);
 // Tests one element (tag) of a station table entry. action 0: sends the element with all bytes 0; 1: sends it with all
 // bytes 1; 2: reads the element. For raw data, 0 and 1 change only the AAD_OM bit.
-int ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action);
+Status ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action);
 
 // --- MAC settings ----------------------------------------------------------------------------------------------------
-int QlAsicUpdateProtectByFw(VSMP_ADAPTER *, const PROTECT_CFG *);
-int QlAsicUpdateRtsThldByFw(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
-int QlAsicSetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
+Status QlAsicUpdateProtectByFw(VSMP_ADAPTER *, const PROTECT_CFG *);
+Status QlAsicUpdateRtsThldByFw(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+Status QlAsicSetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
 // Requests from the firmware on which band each BSS, each repeater client and each shared unit of the chip is.
-int QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
-int QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
-int QlAsicSetMacTxRxByFw(VSMP_ADAPTER *, int path, u8 enable, u8 band);
-int QlSetTmrCRByFw(VSMP_ADAPTER *, u8 role, u8 band);
-int QlAsicAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
+Status QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
+bool QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
+Status QlAsicSetMacTxRxByFw(VSMP_ADAPTER *, int path, u8 enable, u8 band);
+Status QlSetTmrCRByFw(VSMP_ADAPTER *, u8 role, u8 band);
+Status QlAsicAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
 
 // --- additional own MAC addresses for repeater clients --------------------------------------------------------------
-int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *, u8 enable);
-int QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx, const u8 *addr);
-int QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx);
-int QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);
+Status QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *, u8 enable);
+Status QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx, const u8 *addr);
+Status QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx);
+Status QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);

@@ -71,17 +71,16 @@ constexpr u32 FID_DUMP_NUM = 6;
 
 } // namespace
 
-int PciResetPDMAToMakeSurePreFetchIndexCorrect(VSMP_ADAPTER *pAd)
+void PciResetPDMAToMakeSurePreFetchIndexCorrect(VSMP_ADAPTER *pAd)
 {
     if (!is_ql5290(pAd))
-        return 1;
+        return;
 
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_INDEX, GLO_RESET_INDEX);
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_PREFETCH, GLO_RESET_PREFETCH);
     os_msec_delay(1);
     pAd->bPdmaReset = 1;
     pAd->RxDropCount = 0;
-    return 1;
 }
 
 void EnhancedPDMAInit(VSMP_ADAPTER *pAd)
@@ -93,12 +92,12 @@ void EnhancedPDMAInit(VSMP_ADAPTER *pAd)
         reg_write(pAd, reg, value);
 }
 
-int QlAsicSetWPDMA(VSMP_ADAPTER *pAd, u32 path, u8 enable, u8 burst_size)
+void QlAsicSetWPDMA(VSMP_ADAPTER *pAd, u32 path, u8 enable, u8 burst_size)
 {
     constexpr u32 engines[] = {GLO_TX_DMA_EN, GLO_RX_DMA_EN, GLO_TX_DMA_EN | GLO_RX_DMA_EN};
     if (path >= std::size(engines)) {
         LOG(LOG_HW, LOG_ERROR, "%s: Unknown path (%d", __func__, path);
-        return 1;
+        return;
     }
 
     u32 cfg = reg_read(pAd, REG_DMA_GLO_CFG);
@@ -118,37 +117,35 @@ int QlAsicSetWPDMA(VSMP_ADAPTER *pAd, u32 path, u8 enable, u8 burst_size)
     if (enable == 1)
         reg_update(pAd, 0x7158, 1 << 16, 1 << 16);
     reg_update(pAd, 0x7000, 1 << 23, 0);
-    return 1;
 }
 
-int QlAsicWaitPDMAIdle(VSMP_ADAPTER *pAd, int rounds, int delay_us)
+bool QlAsicWaitPDMAIdle(VSMP_ADAPTER *pAd, int rounds, int delay_us)
 {
     u32 cfg = 0;
     for (int round = 0; round < rounds; round++) {
         cfg = reg_read(pAd, REG_DMA_GLO_CFG);
         if (!(cfg & (GLO_TX_DMA_BUSY | GLO_RX_DMA_BUSY))) {
             LOG(LOG_HW, LOG_TRACE, "==>  DMAIdle, GloCfg=0x%x", cfg);
-            return 1;
+            return true;
         }
         if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
-            return 0;
+            return false;
         os_usec_delay(delay_us);
     }
     LOG(LOG_HW, LOG_TRACE, "==>  DMABusy, GloCfg=0x%x", cfg);
-    return 0;
+    return false;
 }
 
-int QlAsicCheckDMAIdle(VSMP_ADAPTER *pAd)
+bool QlAsicCheckDMAIdle(VSMP_ADAPTER *pAd)
 {
     return !(reg_read(pAd, REG_DMA_GLO_CFG) & (GLO_TX_DMA_BUSY | GLO_RX_DMA_BUSY));
 }
 
-int QlAsicGetMacInfo(VSMP_ADAPTER *pAd, u32 *chip_id, u32 *hw_version, u32 *fw_version)
+void QlAsicGetMacInfo(VSMP_ADAPTER *pAd, u32 *chip_id, u32 *hw_version, u32 *fw_version)
 {
     *chip_id = reg_read(pAd, REG_CHIP_ID);
     *hw_version = reg_read(pAd, REG_HW_VERSION);
     *fw_version = reg_read(pAd, REG_FW_VERSION);
-    return 1;
 }
 
 u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *pAd)
@@ -160,17 +157,16 @@ u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *pAd)
 
 // Switches only the RX vector (MAC_PATH_RXV) on or off. The TX gates of the WMM sets stay as they are, because the
 // access point continues to send without the RX vector.
-int QlAsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable, u8 band)
+void QlAsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable, u8 band)
 {
     if (path != MAC_PATH_RXV)
-        return 1;
+        return;
     const u32 off = band ? 0xC00 : 0x300, on = band ? 0x1910000 : 0x191;
     reg_update(pAd, 0x20C80, off, enable ? 0 : off);
     reg_update(pAd, 0x20C70, on, enable ? on : 0);
-    return 1;
 }
 
-int set_get_fid(VSMP_ADAPTER *pAd, char *queue)
+bool set_get_fid(VSMP_ADAPTER *pAd, char *queue)
 {
     const u32 q_idx = queue ? os_str_tol(queue, nullptr, 10) : 0;
     reg_write(pAd, 0x8024, q_idx << 16 | 0x400000);
@@ -185,7 +181,7 @@ int set_get_fid(VSMP_ADAPTER *pAd, char *queue)
         reg_write(pAd, 0x8028, fid << 16);
         fid = reg_read(pAd, 0x8028) & FID_NONE;
     }
-    return 1;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {{"get_fid", set_get_fid}};
@@ -229,7 +225,7 @@ u32 QlAsicGetRxStat(VSMP_ADAPTER *pAd, u32 type)
     return value;
 }
 
-int QlAsicSetTSSI(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
+bool QlAsicSetTSSI(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
 {
     for (u32 wf = 0; wf < 2; wf++) {
         if (wf_select != wf && wf_select != WF_BOTH)
@@ -239,17 +235,17 @@ int QlAsicSetTSSI(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
         if (!on)
             reg_write(pAd, 0x10D18 + wf * WF_STRIDE, 0);
     }
-    return 1;
+    return true;
 }
 
-int QlAsicSetDPD(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
+bool QlAsicSetDPD(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
 {
     for (u32 wf = 0; wf < 2; wf++) {
         if (wf_select == wf || wf_select == WF_BOTH)
             reg_update(pAd, 0x10A08 + wf * WF_STRIDE, 0xF0000000, on ? 0 : 0xF0000000);
     }
     LOG(LOG_HW, LOG_TRACE, on ? "%s, Set WFSelect: %d DPD on" : "%s, Set WFSelect: %d DPD off", __func__, wf_select);
-    return 1;
+    return true;
 }
 
 int log_unsupported_by_hif_ql(const char *caller, int line, u32 level, int answer)
@@ -269,11 +265,10 @@ int QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8, u32, u32)
     return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_INFO);
 }
 
-int QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32, u8 wcid, u8)
+void QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32, u8 wcid, u8)
 {
     LOG(LOG_HW, LOG_INFO, "%s(%d): Not support for HIF_QL yet!, Wcid=%d, BssIdx=%d, KeyIdx=%d", __func__, __LINE__,
         wcid, bss, key_idx);
-    return 0;
 }
 
 void QlAsicSetMbssMode(VSMP_ADAPTER *, u8)

@@ -8,15 +8,15 @@
 // --- host DMA ------------------------------------------------------------------------------------------------
 // Resets the DMA engine, because it may have fetched descriptors in advance. The driver then drops the first received
 // buffers.
-int PciResetPDMAToMakeSurePreFetchIndexCorrect(VSMP_ADAPTER *);
+void PciResetPDMAToMakeSurePreFetchIndexCorrect(VSMP_ADAPTER *);
 void EnhancedPDMAInit(VSMP_ADAPTER *);
-int QlAsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable, u8 burst_size); // path: PDMA_*
-// returns 1 when DMA is idle, or 0 if DMA is still busy after all rounds or the card is gone
-int QlAsicWaitPDMAIdle(VSMP_ADAPTER *, int rounds, int delay_us);
-int QlAsicCheckDMAIdle(VSMP_ADAPTER *);
+void QlAsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable, u8 burst_size); // path: PDMA_*
+// returns true when DMA is idle, or false if DMA is still busy after all rounds or the card is gone
+bool QlAsicWaitPDMAIdle(VSMP_ADAPTER *, int rounds, int delay_us);
+bool QlAsicCheckDMAIdle(VSMP_ADAPTER *);
 
 // --- identity and firmware -----------------------------------------------------------------------------------
-int QlAsicGetMacInfo(VSMP_ADAPTER *, u32 *chip_id, u32 *hw_version, u32 *fw_version);
+void QlAsicGetMacInfo(VSMP_ADAPTER *, u32 *chip_id, u32 *hw_version, u32 *fw_version);
 // Returns how far the chip has started. Bit 0: the ROM code is ready. Bits 0 to 2 all set: both processors run their
 // firmware.
 u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *);
@@ -24,8 +24,8 @@ u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *);
 // --- MAC paths and queues --------------------------------------------------------------------------------------
 enum : int { MAC_PATH_RXV = 4 };
 // switches the RX vector on or off; does nothing unless "path" is MAC_PATH_RXV
-int QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band);
-int set_get_fid(VSMP_ADAPTER *, char *queue); // logs the first six frames that wait in a PSE queue
+void QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band);
+bool set_get_fid(VSMP_ADAPTER *, char *queue); // logs the first six frames that wait in a PSE queue
 
 // --- counters --------------------------------------------------------------------------------------------------
 // Returns the busy time of a band's channel in microseconds, as a running total that wraps around. The chip's register
@@ -39,21 +39,21 @@ u32 QlAsicGetCCACnt(VSMP_ADAPTER *);
 u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type);
 
 // --- test mode -------------------------------------------------------------------------------------------------
-int QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0 for WF path 0, 1 for path 1, 2 for both
-int QlAsicSetDPD(VSMP_ADAPTER *, u8 on, u8 wf_select);
+bool QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0 for WF path 0, 1 for path 1, 2 for both
+bool QlAsicSetDPD(VSMP_ADAPTER *, u8 on, u8 wf_select);
 
 // Logs that only other chips support this operation, and returns "answer".
 int log_unsupported_by_hif_ql(const char *caller, int line, u32 level, int answer = 0);
 
 // --- operations without effect on this chip ----------------------------------------------------------------------
-inline int QlAsicWaitMacTxRxIdle(VSMP_ADAPTER *) { return 1; }
-inline int QlAsicSetMacWD(VSMP_ADAPTER *) { return 1; }
-inline int QlAsicTOPInit(VSMP_ADAPTER *) { return 1; }
-inline int QlAsicSetDmaByPassMode(VSMP_ADAPTER *) { return 1; }
-inline int QlAsicGetMcuStatus(VSMP_ADAPTER *) { return 1; }
+inline void QlAsicWaitMacTxRxIdle(VSMP_ADAPTER *) {}
+inline void QlAsicSetMacWD(VSMP_ADAPTER *) {}
+inline bool QlAsicTOPInit(VSMP_ADAPTER *) { return true; }
+inline void QlAsicSetDmaByPassMode(VSMP_ADAPTER *) {}
+inline void QlAsicGetMcuStatus(VSMP_ADAPTER *) {}
 inline void QlAsicInitMac(VSMP_ADAPTER *) {}
 inline void QlAsicResetBBPAgent(VSMP_ADAPTER *) {}
-inline int QlAsicSetGPTimer(VSMP_ADAPTER *, int, u32) { return 0; }
+inline void QlAsicSetGPTimer(VSMP_ADAPTER *, int, u32) {}
 inline void QlAsicAddSharedKeyEntry(VSMP_ADAPTER *, u8, u8, const void *) {}
 inline void QlAsicRemoveSharedKeyEntry(VSMP_ADAPTER *, u8, u8) {}
 void QlAsicSetMbssMode(VSMP_ADAPTER *, u8 num);
@@ -64,5 +64,5 @@ int QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8 command, u8 token, u8 arg0, u8 arg
 int QlAsicSetTxPreamble(VSMP_ADAPTER *, u32 preamble);
 int QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32 enable);
 int QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8 wcid, u32 iv, u32 eiv);
-int QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32 cipher, u8 wcid, u8 key_type);
+void QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32 cipher, u8 wcid, u8 key_type);
 int QlAsicReadAggCnt(VSMP_ADAPTER *, u32 *counts, u32 num);

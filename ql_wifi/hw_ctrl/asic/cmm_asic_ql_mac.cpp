@@ -24,7 +24,7 @@ constexpr RtsRegs kRtsRegs[HDEV_BAND_NUM] = {{0x210B4, 0x20A5C, 0x21000}, {0x210
 
 } // namespace
 
-int QlAsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
+Status QlAsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 {
     CMD_EDCA cmd{};
     if (edca && edca->bValid) {
@@ -40,7 +40,7 @@ int QlAsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
     return QlCmdEdcaParameterSet(pAd, cmd);
 }
 
-int QlAsicSetWmmParam(VSMP_ADAPTER *pAd, u8 wmm_set, u32 hw_ac, u32 type, u32 value)
+Status QlAsicSetWmmParam(VSMP_ADAPTER *pAd, u8 wmm_set, u32 hw_ac, u32 type, u32 value)
 {
     EdcaEntry entry{.queue = u8(4 * wmm_set + hw_ac)};
     switch (type) {
@@ -73,31 +73,30 @@ u32 QlAsicGetWmmParam(VSMP_ADAPTER *pAd, u32 hw_queue, u32)
     return query.entry[0].txop;
 }
 
-int QlAsicSetSlotTime(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 band)
+Status QlAsicSetSlotTime(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 band)
 {
     return QlCmdSlotTimeSet(pAd, slot, sifs, RIFS, EIFS, band);
 }
 
-int QlAsicRxHeaderTransCtl(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
+Status QlAsicRxHeaderTransCtl(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
 {
-    const int status = CmdRxHdrTransUpdate(pAd, enable, bssid, sta, rm_vlan, swap);
+    const Status status = CmdRxHdrTransUpdate(pAd, enable, bssid, sta, rm_vlan, swap);
     if (status == 0)
         pAd->RxHdrTrans = enable;
     return status;
 }
 
-int QlAsicRxHeaderTaranBLCtl(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_type)
+Status QlAsicRxHeaderTaranBLCtl(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_type)
 {
     return CmdRxHdrTransBLUpdate(pAd, index, enable, ether_type);
 }
 
-int QlAsicAutoFallbackInit(VSMP_ADAPTER *pAd)
+void QlAsicAutoFallbackInit(VSMP_ADAPTER *pAd)
 {
     reg_write(pAd, 0x20A18, (reg_read(pAd, 0x20A18) & 0x88888888) | 0x11112222);
     reg_write(pAd, 0x20A1C, reg_read(pAd, 0x20A1C) & 0x88888888);
     reg_write(pAd, 0x20A10, (reg_read(pAd, 0x20A10) & 0xFF8CE0FF) | 0x004A0003);
     reg_write(pAd, 0x20A14, tx_rate_to_tmi_rate(MODE_HTMIX, 1, 1, 0, 1));
-    return 1;
 }
 
 void QlAsicSetBW(VSMP_ADAPTER *pAd, int bw, u8 band) { bbp_set_bw(pAd, bw, band); }
@@ -114,24 +113,23 @@ void ql_mac_set_bw(VSMP_ADAPTER *pAd, int bw, u8 band)
     reg_update(pAd, REG_MAC_BW, 3 << shift, code << shift);
 }
 
-int QlAsicRTSOnOff(VSMP_ADAPTER *pAd, u8 band, u32 pkt_thld, u32 len_thld, u8 enable)
+Status QlAsicRTSOnOff(VSMP_ADAPTER *pAd, u8 band, u32 pkt_thld, u32 len_thld, u8 enable)
 {
     const RtsRegs &regs = kRtsRegs[band == 1];
     reg_write(pAd, regs.control, enable == 1 ? 0x400 : 0x4B);
     reg_write(pAd, regs.threshold, pkt_thld << 25 | (len_thld & 0xFFFFF));
-    return 0;
+    return STATUS_OK;
 }
 
-int QlAsicSetRtsSignalTA(VSMP_ADAPTER *pAd, u8 band, u8 enable)
+void QlAsicSetRtsSignalTA(VSMP_ADAPTER *pAd, u8 band, u8 enable)
 {
     reg_update(pAd, kRtsRegs[band == 1].signal_ta, 1 << 14, enable ? 1 << 14 : 0);
-    return 1;
 }
 
-int QlAsicAMPDUEfficiencyAdjust(VSMP_ADAPTER *pAd, u32 wmm_set, u8 value)
+Status QlAsicAMPDUEfficiencyAdjust(VSMP_ADAPTER *pAd, u32 wmm_set, u8 value)
 {
     reg_update(pAd, 0x20DA4 + 16 * wmm_set, 0xFF, value);
-    return 0;
+    return STATUS_OK;
 }
 
 void QlSetTmrCal(VSMP_ADAPTER *pAd, u8 on) { reg_update(pAd, 0x210C0, 1 << 16, on ? 0 : 1 << 16); }
@@ -158,8 +156,4 @@ int QlAsicSetAutoFallBack(VSMP_ADAPTER *, int) { return log_unsupported_by_hif_q
 int QlAsicSetPiggyBack(VSMP_ADAPTER *, int) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
 int QlAsicSetChBusyStat(VSMP_ADAPTER *, int) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF, 1); }
 
-int QlAsicSetMacMaxLen(VSMP_ADAPTER *)
-{
-    LOG(LOG_HW, LOG_OFF, "%s(%d): Not finish Yet!", __func__, __LINE__);
-    return 0;
-}
+void QlAsicSetMacMaxLen(VSMP_ADAPTER *) { LOG(LOG_HW, LOG_OFF, "%s(%d): Not finish Yet!", __func__, __LINE__); }

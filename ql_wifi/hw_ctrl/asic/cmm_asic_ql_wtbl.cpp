@@ -131,43 +131,42 @@ EntryWords make_wtbl_entry_words(const VSMP_ADAPTER *pAd, const WCID_TABLE_INFO 
 
 } // namespace
 
-int IsQlAsicWtblIndirectAccessIdle(VSMP_ADAPTER *pAd)
+bool IsQlAsicWtblIndirectAccessIdle(VSMP_ADAPTER *pAd)
 {
     u32 value = 0;
     for (u32 poll = 0; poll < IDLE_POLLS; poll++) {
         value = reg_read(pAd, REG_WTBL_UPDATE);
         if (!(value & WTBL_BUSY)) {
             LOG(LOG_HW, LOG_INFO, "%s(): WIUCR is idle!wiucr_val=0x%x", __func__, value);
-            return 1;
+            return true;
         }
     }
     LOG(LOG_HW, LOG_OFF, "%s(): WIUCR is busy!wiucr_val=0x%x", __func__, value);
-    return 0;
+    return false;
 }
 
-int WtblWaitIdle(VSMP_ADAPTER *pAd)
+bool WtblWaitIdle(VSMP_ADAPTER *pAd)
 {
     u32 value = 0;
     for (u32 poll = 0; poll < IDLE_POLLS; poll++) {
         value = reg_read(pAd, REG_WTBL_UPDATE);
         if (!(value & WTBL_BUSY))
-            return 1;
+            return true;
         os_usec_delay(IDLE_POLL_US);
     }
     LOG(LOG_HW, LOG_ERROR, "%s(): Previous update not applied by HW yet!(reg_val=0x%x)", __func__, value);
-    return 0;
+    return false;
 }
 
-int QlAsicWtblDwWrite(VSMP_ADAPTER *pAd, u32 entry_addr, u8 dw, u32 value)
+void QlAsicWtblDwWrite(VSMP_ADAPTER *pAd, u32 entry_addr, u8 dw, u32 value)
 {
     if (dw <= 1)
         LOG(LOG_HW, LOG_OFF, "%s(): Err!Please call QlAsicWtblWriteRxInfo() for this!", __func__);
     else
         reg_write(pAd, entry_addr + 4 * dw, value);
-    return 1;
 }
 
-int wtbl_clear_counters(VSMP_ADAPTER *pAd, u8 wcid, u32 entry_addr)
+void wtbl_clear_counters(VSMP_ADAPTER *pAd, u8 wcid, u32 entry_addr)
 {
     reg_write(pAd, entry_addr + 4 * 4, 0);
     send_wtbl_command_if_idle(pAd, wcid, WTBL_CLEAR_RCPI);
@@ -175,15 +174,13 @@ int wtbl_clear_counters(VSMP_ADAPTER *pAd, u8 wcid, u32 entry_addr)
     for (u32 dw = 30; dw <= 45; dw++)
         reg_write(pAd, entry_addr + 4 * dw, 0);
     send_wtbl_command_if_idle(pAd, wcid, WTBL_CLEAR_REST);
-    return 1;
 }
 
-int wtbl_dw3_clear_bit30(VSMP_ADAPTER *pAd, u32 dw3_addr)
+void wtbl_dw3_clear_bit30(VSMP_ADAPTER *pAd, u32 dw3_addr)
 {
     reg_write(pAd, REG_WTBL_CTRL, WTBL_CTRL_DW3_WRITE);
     reg_update(pAd, dw3_addr, DW3_PSM, 0);
     reg_write(pAd, REG_WTBL_CTRL, 0);
-    return 1;
 }
 
 void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *pAd, u8 wcid, const TX_CAP_INFO *cap, const u32 *rates,
@@ -212,16 +209,16 @@ void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *pAd, u8 wcid, const TX_CAP_INFO
     reg_write(pAd, REG_WTBL_UPDATE, entry.wtbl_idx | WTBL_APPLY_RATES | WTBL_CLEAR_TX_COUNT);
 }
 
-int WtblTxRateCounterGet(VSMP_ADAPTER *pAd, u8 wcid, u32 *words)
+bool WtblTxRateCounterGet(VSMP_ADAPTER *pAd, u8 wcid, u32 *words)
 {
     WTBL_ENTRY entry;
     if (!find_wtbl_entry(pAd, __func__, wcid, &entry))
-        return 0;
+        return false;
     for (u32 i = 0; i < 4; i++)
         words[i] = reg_read(pAd, dw_addr(entry, 14 + i));
     if (WtblWaitIdle(pAd))
         reg_write(pAd, REG_WTBL_UPDATE, entry.wtbl_idx | WTBL_CLEAR_TX_COUNT);
-    return 1;
+    return true;
 }
 
 void QlAsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)

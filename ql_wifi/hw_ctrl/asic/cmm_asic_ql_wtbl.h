@@ -13,18 +13,20 @@ struct TX_CAP_INFO { // transmit options of a fixed rate
     u8 Ldpc; // bit 0: LDPC for HT rates; bit 1: LDPC for VHT rates
 };
 
-int IsQlAsicWtblIndirectAccessIdle(VSMP_ADAPTER *); // returns 1 if the table is idle, or 0 after 100 busy reads
-int WtblWaitIdle(VSMP_ADAPTER *); // waits up to 5 ms until the table is idle; returns 1, or 0 if it is still busy
+bool IsQlAsicWtblIndirectAccessIdle(VSMP_ADAPTER *); // returns true if the table is idle, or false after 100 busy reads
+bool WtblWaitIdle(
+    VSMP_ADAPTER *); // waits up to 5 ms until the table is idle; returns true, or false if it is still busy
 
 // Writes one word of a station table entry. Refuses words 0 and 1, which contain the station's MAC address.
-int QlAsicWtblDwWrite(VSMP_ADAPTER *, u32 entry_addr, u8 dw, u32 value);
-int wtbl_clear_counters(VSMP_ADAPTER *, u8 wcid, u32 entry_addr);
-int wtbl_dw3_clear_bit30(VSMP_ADAPTER *, u32 dw3_addr);
+void QlAsicWtblDwWrite(VSMP_ADAPTER *, u32 entry_addr, u8 dw, u32 value);
+void wtbl_clear_counters(VSMP_ADAPTER *, u8 wcid, u32 entry_addr);
+void wtbl_dw3_clear_bit30(VSMP_ADAPTER *, u32 dw3_addr);
 
 void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *, u8 wcid, const TX_CAP_INFO *, const u32 rates[RATE_TABLE_SIZE],
                                    u8 spatial_extension);
-// Reads four words with the TX counters of a station, and clears these counters. Returns 0 if the WCID has no entry.
-int WtblTxRateCounterGet(VSMP_ADAPTER *, u8 wcid, u32 words[4]);
+// Reads four words with the TX counters of a station, and clears these counters. Returns false if the WCID has no
+// entry.
+bool WtblTxRateCounterGet(VSMP_ADAPTER *, u8 wcid, u32 words[4]);
 void QlAsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *); // leaves the result unchanged if the WCID is unknown
 // Reads the signal strength of a station at each receive path, in dBm. -110: nothing was received. -127: the WCID has
 // no entry, or the entry's value is invalid.

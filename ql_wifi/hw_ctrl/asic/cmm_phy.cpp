@@ -10,52 +10,52 @@
 namespace {
 
 // checks only whether the width is known; the firmware sets the PHY's width with the channel
-int is_known_bw(VSMP_ADAPTER *, u8 bw)
+bool is_known_bw(VSMP_ADAPTER *, u8 bw)
 {
     if (bw <= BW_160 || bw == BW_8080)
-        return TRUE;
+        return true;
     LOG(LOG_HW, LOG_ERROR, "unknow bw setting = %d", bw);
-    return FALSE;
+    return false;
 }
 
-int QLBbpInit(VSMP_ADAPTER *pAd)
+Status QLBbpInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): Init BBP Registers", __func__);
     if (pAd->chipOps.AsicBbpInit)
-        pAd->chipOps.AsicBbpInit(pAd);
-    return 0;
+        // only logs the settings
+        ignore_failure(pAd->chipOps.AsicBbpInit(pAd));
+    return STATUS_OK;
 }
 
-int QLShowPartialBBP(VSMP_ADAPTER *pAd, u32 start, u32 end)
+bool QLShowPartialBBP(VSMP_ADAPTER *pAd, u32 start, u32 end)
 {
     for (u32 offset = start; offset <= end; offset += 4)
         LOG(LOG_HW, LOG_OFF, "%s():0x%04x 0x%08x", __func__, offset, reg_read(pAd, offset));
-    return TRUE;
+    return true;
 }
 
-int QLShowAllBBP(VSMP_ADAPTER *pAd) { return QLShowPartialBBP(pAd, 0x10000, 0x20000); }
+bool QLShowAllBBP(VSMP_ADAPTER *pAd) { return QLShowPartialBBP(pAd, 0x10000, 0x20000); }
 
-int QLShowPartialRF(VSMP_ADAPTER *pAd, u32 start, u32 end)
+bool QLShowPartialRF(VSMP_ADAPTER *pAd, u32 start, u32 end)
 {
     const u32 tx_paths = pAd->Antenna >> 4 & 0xF;
     for (u32 path = 0; path < tx_paths; path++) {
         for (u32 offset = start; offset <= end; offset += 4) {
             u32 value;
             if (QlCmdRFRegAccessRead(pAd, path, offset, &value) != 0)
-                return FALSE; // stops here, because about 500 further reads would also wait for a timeout
+                return false; // stops here, because about 500 further reads would also wait for a timeout
             LOG(LOG_HW, LOG_OFF, "%s():%d 0x%04x 0x%08x", __func__, path, offset, value);
         }
     }
-    return TRUE;
+    return true;
 }
 
-int QLShowAllRF(VSMP_ADAPTER *pAd) { return QLShowPartialRF(pAd, 0, 4 * pAd->chipCap.rf_reg_count); }
+bool QLShowAllRF(VSMP_ADAPTER *pAd) { return QLShowPartialRF(pAd, 0, 4 * pAd->chipCap.rf_reg_count); }
 
-int QLSmartCarrierSense(VSMP_ADAPTER *pAd)
+void QLSmartCarrierSense(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.SmartCarrierSense)
         pAd->chipOps.SmartCarrierSense(pAd);
-    return 0;
 }
 
 constexpr PHY_OPS kPhyOps{
@@ -71,13 +71,9 @@ constexpr PHY_OPS kPhyOps{
 
 } // namespace
 
-int ql_phy_probe(VSMP_ADAPTER *pAd)
-{
-    pAd->phy_op = &kPhyOps;
-    return 1;
-}
+void ql_phy_probe(VSMP_ADAPTER *pAd) { pAd->phy_op = &kPhyOps; }
 
-int NICInitBBP(VSMP_ADAPTER *pAd)
+Status NICInitBBP(VSMP_ADAPTER *pAd)
 {
     constexpr AsicOp init{nullptr, &PHY_OPS::bbp_init, 1};
     QlAsicWaitMacTxRxIdle(pAd);
@@ -91,13 +87,12 @@ void InitRFRegisters(VSMP_ADAPTER *pAd)
         pAd->chipOps.AsicRfInit(pAd);
 }
 
-int bbp_set_bw(VSMP_ADAPTER *pAd, u8 bw, u8 band)
+void bbp_set_bw(VSMP_ADAPTER *pAd, u8 bw, u8 band)
 {
     constexpr AsicOp record{nullptr, &PHY_OPS::bbp_set_bw};
     if (record(pAd, bw))
         LOG(LOG_HW, LOG_TRACE, "%s(): Set PhyBW as %sHz.l", __func__, get_bw_str(bw));
     ql_mac_set_bw(pAd, bw, band);
-    return 1;
 }
 
 u8 tx_path_num_of_band(const VSMP_ADAPTER *pAd, u8 band)

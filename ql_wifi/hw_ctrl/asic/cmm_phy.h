@@ -4,11 +4,11 @@
 
 #include "ql_wifi/hw_ctrl/asic/asic_op.h"
 
-int ql_phy_probe(VSMP_ADAPTER *); // sets pAd->phy_op
+void ql_phy_probe(VSMP_ADAPTER *); // sets pAd->phy_op
 
-int NICInitBBP(VSMP_ADAPTER *); // initialises the baseband; returns 0, or 1 if the chip has no operation for this
+Status NICInitBBP(VSMP_ADAPTER *); // initialises the baseband; returns 0, or 1 if the chip has no operation for this
 void InitRFRegisters(VSMP_ADAPTER *);
-int bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
+void bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
 
 // These functions return the number of antennas with which a band sends or receives. If only one band runs, it uses all
 // antennas of the card.

@@ -38,7 +38,7 @@ static const u8 *cached_cal_item(const RLM_CAL_CACHE *cache, const CAL_ITEM &ite
 }
 
 // --- the cache ---------------------------------------------------------------------------------------------------
-int rlmCalCacheInit(VSMP_ADAPTER *pAd, RLM_CAL_CACHE **cache)
+bool rlmCalCacheInit(VSMP_ADAPTER *pAd, RLM_CAL_CACHE **cache)
 {
     *cache = os_alloc_zeroed<RLM_CAL_CACHE>(pAd);
     if (!*cache)
@@ -46,16 +46,16 @@ int rlmCalCacheInit(VSMP_ADAPTER *pAd, RLM_CAL_CACHE **cache)
     return *cache != nullptr;
 }
 
-int rlmCalCacheDeinit(RLM_CAL_CACHE **cache)
+bool rlmCalCacheDeinit(RLM_CAL_CACHE **cache)
 {
     if (!*cache)
-        return 0;
+        return false;
     os_free_mem(*cache);
     *cache = nullptr;
-    return 1;
+    return true;
 }
 
-int rlmCalCacheDone(const RLM_CAL_CACHE *cache)
+bool rlmCalCacheDone(const RLM_CAL_CACHE *cache)
 {
     constexpr u32 needed = CAL_DONE_RXFI | CAL_DONE_RXFD_ALL;
     return cache && (cache->done & needed) == needed;
@@ -69,38 +69,38 @@ static bool is_valid_cal_result(const CAL_ITEM &item, const void *payload, u32 l
     return payload && len == item.size;
 }
 
-static int store_cal_result(RLM_CAL_CACHE *cache, const CAL_ITEM &item, const void *payload, u32 len)
+static bool store_cal_result(RLM_CAL_CACHE *cache, const CAL_ITEM &item, const void *payload, u32 len)
 {
     if (!cache || !is_valid_cal_result(item, payload, len))
-        return 0;
+        return false;
     os_move_mem(reinterpret_cast<u8 *>(cache) + item.offset, payload, len);
     cache->done |= item.done;
-    return 1;
+    return true;
 }
 
-int RlmCalCacheTxLpfInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
+bool RlmCalCacheTxLpfInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
     return store_cal_result(cache, kTxLpf, payload, len);
 }
-int RlmCalCacheTxIqInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
+bool RlmCalCacheTxIqInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
     return store_cal_result(cache, kTxIq, payload, len);
 }
-int RlmCalCacheTxDcInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
+bool RlmCalCacheTxDcInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
     return store_cal_result(cache, kTxDc, payload, len);
 }
-int RlmCalCacheRxFiInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
+bool RlmCalCacheRxFiInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
     return store_cal_result(cache, kRxFi, payload, len);
 }
 
-int RlmCalCacheRxFdInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
+bool RlmCalCacheRxFdInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
     if (!is_valid_cal_result(kRxFd, payload, len))
-        return 0;
+        return false;
     const u32 group = static_cast<const RXFD_CAL_INFO_T *>(payload)->channel_group;
-    return group < CAL_GROUP_NUM ? store_cal_result(cache, rx_fd_item_of_group(group), payload, len) : 0;
+    return group < CAL_GROUP_NUM ? store_cal_result(cache, rx_fd_item_of_group(group), payload, len) : false;
 }
 
 // --- results that the firmware gets back -------------------------------------------------------------------------

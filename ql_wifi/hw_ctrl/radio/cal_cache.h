@@ -6,17 +6,17 @@
 
 struct VSMP_ADAPTER;
 
-int rlmCalCacheInit(VSMP_ADAPTER *, RLM_CAL_CACHE **); // returns 1, or 0 if there is no memory
-int rlmCalCacheDeinit(RLM_CAL_CACHE **);               // returns 1, or 0 if there was no cache
-int rlmCalCacheDone(const RLM_CAL_CACHE *);            // TRUE: the cache has all results that a firmware start needs
+bool rlmCalCacheInit(VSMP_ADAPTER *, RLM_CAL_CACHE **); // returns true, or false if there is no memory
+bool rlmCalCacheDeinit(RLM_CAL_CACHE **);               // returns true, or false if there was no cache
+bool rlmCalCacheDone(const RLM_CAL_CACHE *);            // True: the cache has all results that a firmware start needs
 
-// These functions store the payload of a calibration event in the cache. They return 1, or 0 if the payload is invalid
-// or there is no cache.
-int RlmCalCacheTxLpfInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
-int RlmCalCacheTxIqInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
-int RlmCalCacheTxDcInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
-int RlmCalCacheRxFiInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
-int RlmCalCacheRxFdInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
+// These functions store the payload of a calibration event in the cache. They return true, or false if the payload is
+// invalid or there is no cache.
+bool RlmCalCacheTxLpfInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
+bool RlmCalCacheTxIqInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
+bool RlmCalCacheTxDcInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
+bool RlmCalCacheRxFiInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
+bool RlmCalCacheRxFdInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
 
 // These functions allocate the payload of a command that restores a calibration result. They return the length of this
 // payload, or 0 if there is no result or no memory. The caller frees the payload. RlmPorCalInfoAlloc() needs no result:

@@ -20,11 +20,10 @@ static constexpr LED_STATUS_ROW kStatus[] = {
     {0, 0x20}, {2, LINK_UP_2G}, {1, 0}, {0, 0x20}, {1, 0}, {0xFFFFFFFF, 0x10}, {0, 0x08}, {0xFFFFFFFF, 0x04},
 };
 
-int VSMPSetLED(VSMP_ADAPTER *pAd, u8 status)
+void VSMPSetLED(VSMP_ADAPTER *pAd, u8 status)
 {
     if (pAd->infType == INF_TYPE_PCI || pAd->infType == INF_TYPE_WITH_LED || pAd->infType == INF_TYPE_PCIE)
         VSMPSetLEDStatus(pAd, status);
-    return 1;
 }
 
 void VSMPSetLEDStatus(VSMP_ADAPTER *pAd, u8 status)
@@ -40,7 +39,8 @@ void VSMPSetLEDStatus(VSMP_ADAPTER *pAd, u8 status)
 
     log_args<log_line>(LOG_ANY, LOG_OFF, "%s: before DuvozLedEnhanceOP , status=%d, LED_CMD=%d!", __func__, status,
                        s32(command));
-    DuvozLedEnhanceOP(pAd, 0, 0, 0, 0, 2, 0, 0, u8(command));
+    // only an LED shows the old state
+    ignore_failure(DuvozLedEnhanceOP(pAd, 0, 0, 0, 0, 2, 0, 0, u8(command)));
     LOG(LOG_ANY, LOG_TRACE, "%s: LED_CMD:0x%x, LED Mode:0x%x, LinkStatus:0x%x", __func__, command,
         status != LED_STATUS_HALT, link_status);
     if (status < 6)

@@ -178,7 +178,7 @@ char *read_text_file(OS_FILE *file, const char *path)
 }
 
 template <class Row>
-int load_power_table(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller)
+bool load_power_table(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller)
 {
     free_power_table<Row>(list);
     LOG(LOG_POWER, LOG_OFF, "%s: RF_LOCKDOWN Feature OFF !!!", caller);
@@ -190,29 +190,29 @@ int load_power_table(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const 
     char *text = read_text_file(&file, path);
     os_file_close(&file);
     if (!text)
-        return 0;
+        return false;
     const bool parsed = parse_power_table<Row>(pAd, list, text);
     VsmpOsVfree(text);
     if (!parsed) { // an incomplete table would lift the limits of the missing channels
         free_power_table<Row>(list);
-        return 0;
+        return false;
     }
     print_power_table<Row>(list);
-    return 1;
+    return true;
 }
 
 } // namespace
 
-int QlSingleSkuLoadParam(VSMP_ADAPTER *pAd)
+bool QlSingleSkuLoadParam(VSMP_ADAPTER *pAd)
 {
-    const int loaded = load_power_table<SINGLE_SKU_CH_POWER>(pAd, &pAd->SingleSkuPwrList,
-                                                             "/etc/wireless/ql5290/ql5290-sku.dat", __func__);
+    const bool loaded = load_power_table<SINGLE_SKU_CH_POWER>(pAd, &pAd->SingleSkuPwrList,
+                                                              "/etc/wireless/ql5290/ql5290-sku.dat", __func__);
     if (loaded)
         LOG(LOG_POWER, LOG_INFO, "SKU table index: %d", pAd->SkuTableIdx);
     return loaded;
 }
 
-int QlBfBackOffLoadTable(VSMP_ADAPTER *pAd)
+bool QlBfBackOffLoadTable(VSMP_ADAPTER *pAd)
 {
     return load_power_table<BF_BACKOFF_CH_POWER>(pAd, &pAd->BfBackOffPwrList, "/etc/wireless/ql5290/ql5290-sku-bf.dat",
                                                  __func__);

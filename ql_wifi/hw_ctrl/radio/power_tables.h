@@ -4,10 +4,11 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// These functions load one of the two files. They return 1 if the file was loaded, or if it doesn't exist: then there
-// are no limits. They return 0 if the file can't be read or there is no memory. Then the list of limits is empty.
-int QlSingleSkuLoadParam(VSMP_ADAPTER *);
-int QlBfBackOffLoadTable(VSMP_ADAPTER *);
+// These functions load one of the two files. They return true if the file was loaded, or if it doesn't exist: then
+// there are no limits. They return false if the file can't be read or there is no memory. Then the list of limits is
+// empty.
+bool QlSingleSkuLoadParam(VSMP_ADAPTER *);
+bool QlBfBackOffLoadTable(VSMP_ADAPTER *);
 void QlSingleSkuUnloadParam(VSMP_ADAPTER *); // may also be called if nothing was loaded
 void QlBfBackOffUnloadTable(VSMP_ADAPTER *);
 

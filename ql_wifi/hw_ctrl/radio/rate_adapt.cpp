@@ -140,7 +140,8 @@ void for_each_rate_switching_station(VSMP_ADAPTER *pAd, RatePass pass)
 static void send_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
-    RAParamUpdate(pAd, entry, &what, false);
+    // without memory, the firmware's rate adaptation finds out from lost frames
+    ignore_failure(RAParamUpdate(pAd, entry, &what, false));
 }
 
 void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
@@ -203,7 +204,7 @@ void update_station_operating_modes(VSMP_ADAPTER *pAd, const WDEV *bss)
     });
 }
 
-int RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
+Status RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
 {
     if (entry->RaEntry.fgRaValid != 1)
         return STATUS_OK;
@@ -321,7 +322,7 @@ void raWrapperConfigSet(VSMP_ADAPTER *pAd, WDEV *wdev, RA_COMMON_INFO *info)
     };
 }
 
-int StaRecAutoRateParamSet(const RA_ENTRY_INFO *info, StaRecRa *element)
+Status StaRecAutoRateParamSet(const RA_ENTRY_INFO *info, StaRecRa *element)
 {
     *element = {
         .header = {StaRecRa::TAG, sizeof(StaRecRa)},
@@ -350,10 +351,10 @@ int StaRecAutoRateParamSet(const RA_ENTRY_INFO *info, StaRecRa *element)
         .client_flags = info->ClientStatusFlags,
         .max_phy = info->MaxPhy,
     };
-    return 0;
+    return STATUS_OK;
 }
 
-int StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *info, StaRecRaCommCfg *element)
+Status StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *info, StaRecRaCommCfg *element)
 {
     *element = {
         .header = {StaRecRaCommCfg::TAG, sizeof(StaRecRaCommCfg)},
@@ -370,10 +371,10 @@ int StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *info, StaRecRaCommCfg *elemen
     };
     os_move_mem(element->switches, info->switches, sizeof(element->switches));
     os_move_mem(element->more_switches, info->switches + 9, sizeof(element->more_switches));
-    return 0;
+    return STATUS_OK;
 }
 
-int StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRecRaUpdate *element)
+Status StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRecRaUpdate *element)
 {
     *element = {.header = {StaRecRaUpdate::TAG, sizeof(StaRecRaUpdate)}, .type = u8(param->Type)};
     switch (param->Type) {
@@ -391,7 +392,7 @@ int StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRe
         element->smps = info->HtParam1;
         break;
     }
-    return 0;
+    return STATUS_OK;
 }
 
 u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2)

@@ -12,7 +12,7 @@ void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // Sends changed parameters of a station to the firmware. Does nothing before RAInit(). With "waits", 0 means that the
 // firmware accepted the parameters. The thread that programs the chip must not wait, because the request runs on this
 // thread.
-int RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
+Status RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 // Sends the channel width and the number of streams that the peer receives at present to the firmware, if one of them
 // has changed. Called when the peer may have announced new values, and when the width of its interface may have
@@ -80,9 +80,9 @@ struct StaRecRaUpdate {
 };
 WIRE_SIZE(StaRecRaUpdate, 24);
 
-int StaRecAutoRateParamSet(const RA_ENTRY_INFO *, StaRecRa *);
-int StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *, StaRecRaCommCfg *);
-int StaRecAutoRateUpdate(const RA_ENTRY_INFO *, const RA_PARAM *, StaRecRaUpdate *);
+Status StaRecAutoRateParamSet(const RA_ENTRY_INFO *, StaRecRa *);
+Status StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *, StaRecRaCommCfg *);
+Status StaRecAutoRateUpdate(const RA_ENTRY_INFO *, const RA_PARAM *, StaRecRaUpdate *);
 
 // Returns whether a rate uses STBC: "stbc" requests it, the rate has one stream, and both overrides are 0.
 u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2);

@@ -113,11 +113,11 @@ bool apply_fixed_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fal
     return false;
 }
 
-int handle_fixed_rate_command(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *caller)
+bool handle_fixed_rate_command(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *caller)
 {
     if (!value || !*value) {
         dump_wtbl_info(pAd, 0);
-        return TRUE;
+        return true;
     }
     FixedRate rate{};
     const u32 wanted = fallback ? FIELD_NUM : FIELD_NUM - 1;
@@ -130,7 +130,7 @@ int handle_fixed_rate_command(VSMP_ADAPTER *pAd, char *value, bool fallback, con
     if (const char *wrong = complete ? find_rate_error(pAd, rate) : "Format Error!\n") {
         LOG(LOG_ANY, LOG_OFF, wrong);
         print_fixed_rate_usage(fallback);
-        return FALSE;
+        return false;
     }
 
     down(pAd->AutoRateLock);
@@ -140,16 +140,16 @@ int handle_fixed_rate_command(VSMP_ADAPTER *pAd, char *value, bool fallback, con
     return applied;
 }
 
-int Set_Fixed_Rate_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_Fixed_Rate_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     return handle_fixed_rate_command(pAd, value, false, __func__);
 }
-int Set_Fixed_Rate_With_FallBack_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_Fixed_Rate_With_FallBack_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     return handle_fixed_rate_command(pAd, value, true, __func__);
 }
 
-int Set_RateAlg_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_RateAlg_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 alg = value ? os_str_tol(value, nullptr, 10) : -1;
     const bool known = alg >= 0 && alg <= RATE_ALG_MAX;

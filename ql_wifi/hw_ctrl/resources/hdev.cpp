@@ -151,7 +151,7 @@ static void RcRadioInit(HDEV_CFG *cfg, u8 dbdc_mode)
     RcUpdateBandCtrl(cfg);
 }
 
-int HcRadioInit(VSMP_ADAPTER *pAd, u8, u8 dbdc_mode)
+void HcRadioInit(VSMP_ADAPTER *pAd, u8, u8 dbdc_mode)
 {
     HDEV_CFG *cfg = pAd->pHdevCfg;
     // Releases resources that the last close could not release, because the chip refused or the card was gone.
@@ -160,7 +160,6 @@ int HcRadioInit(VSMP_ADAPTER *pAd, u8, u8 dbdc_mode)
     WcReset(cfg);
     WtcReset(cfg);
     RcRadioInit(cfg, dbdc_mode);
-    return 0;
 }
 
 // --- binding of interfaces to bands --------------------------------------------------------------------------------
@@ -222,14 +221,14 @@ static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
     return obj;
 }
 
-int HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (u8(wdev->wdev_idx) >= HDEV_OBJ_NUM)
-        return 1;
+        return STATUS_FAIL;
     HDEV_OBJ *obj = RcAcquiredBandForObj(pAd->pHdevCfg, wdev);
     // RcAcquiredBandForObj() sleeps during firmware commands, and a late close may release the band meanwhile
     if (!obj || !obj->pHdev)
-        return 1;
+        return STATUS_FAIL;
 
     HDEV_RADIO_CTRL *radio = obj->pHdev->pRadioCtrl;
     const bool same_band = wmode_band_equal(wdev->PhyMode, radio->PhyMode);
@@ -246,27 +245,26 @@ int HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
     wdev->pHObj = obj;
     wdev->OmacIdx = obj->OmacIdx;
     wlan_operate_init(wdev);
-    return 0;
+    return STATUS_OK;
 }
 
-int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
+void HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
 {
     HDEV_OBJ *obj = wdev->pHObj;
     if (!obj) {
         LOG(LOG_HW, LOG_ERROR, "%s():can't find pObj", __func__);
-        return 0;
+        return;
     }
     {
         BhLock guard{obj->RefCntLock};
         if (obj->RefCnt) {
             LOG(LOG_HW, LOG_OFF, "%s(): there are other link reference the Obj", __func__);
-            return 0;
+            return;
         }
     }
     RcReleaseBandForObj(obj);
     // clears the pause that a scan has set, because the end of the scan resumes only interfaces that are up
     flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED);
-    return 0;
 }
 
-int HcIsRadioAcq(const WDEV *wdev) { return wdev->pHObj ? TRUE : FALSE; }
+bool HcIsRadioAcq(const WDEV *wdev) { return wdev->pHObj ? true : false; }

@@ -10,12 +10,12 @@ struct WDEV;
 int HcCfgInit(VSMP_ADAPTER *); // returns 0, or -1 if there is no memory
 void HcCfgExit(VSMP_ADAPTER *);
 // releases all interfaces from their bands, and resets the bands to their default channels
-int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode);
+void HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode);
 
 // returns 0, or 1 if the interface gets no band, for example because no band supports its PhyMode
-int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *);
-int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
-int HcIsRadioAcq(const WDEV *);
+Status HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *);
+void HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
+bool HcIsRadioAcq(const WDEV *);
 WDEV *first_open_bss(VSMP_ADAPTER *, u8 band); // the band's first BSS that is up, or null
 // True: another interface of the same band is up, either a BSS or a client link.
 bool HcBandHasOtherOpenWdev(VSMP_ADAPTER *, const WDEV *);
@@ -34,15 +34,15 @@ u8 HcGetCentralChByRf(VSMP_ADAPTER *, u8 rf_cap);
 u8 HcGetPhyModeByRf(VSMP_ADAPTER *, u8 rf_cap);
 s8 HcGetBwByRf(VSMP_ADAPTER *, u8 rf_cap); // BW_*, or -1
 QLOAD_CTRL *HcGetQloadCtrlByRf(VSMP_ADAPTER *, u8 rf_cap);
-int HcIsRfSupport(VSMP_ADAPTER *, u8 rf_cap);
-int HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap);
+bool HcIsRfSupport(VSMP_ADAPTER *, u8 rf_cap);
+bool HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap);
 
 // These functions describe the band of an interface.
 u8 HcGetBandByWdev(const WDEV *);         // if the interface is down: the band that supports its PhyMode
 u8 HcGetBw(VSMP_ADAPTER *, const WDEV *); // BW_*; 255 if the interface has no band
-// TRUE: the firmware accepted the band's last channel switch; switches for scans don't count
-int HcIsBandTuned(const VSMP_ADAPTER *, const WDEV *);
-int HcIsBfCapSupport(const WDEV *);
+// True: the firmware accepted the band's last channel switch; switches for scans don't count
+bool HcIsBandTuned(const VSMP_ADAPTER *, const WDEV *);
+bool HcIsBfCapSupport(const WDEV *);
 u8 HcGetMgmtQueueIdx(VSMP_ADAPTER *, const WDEV *);
 u8 HcGetBcnQueueIdx(VSMP_ADAPTER *, const WDEV *);
 u8 HcGetTxRingIdx(VSMP_ADAPTER *, const WDEV *);
@@ -55,13 +55,13 @@ u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 
 // These functions read or store the driver's state of a radio or of green AP. The caller switches the radio itself.
 // HcIsRadioOff() also works for an interface that is down: it describes the band that supports its PhyMode.
-int HcIsRadioOff(VSMP_ADAPTER *, const WDEV *);
+bool HcIsRadioOff(VSMP_ADAPTER *, const WDEV *);
 void HcSetRadioCurStatByChannel(VSMP_ADAPTER *, u8 channel, u8 state); // RADIO_STAT_*
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *);
 void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *);
-int IsHcRadioCurStatOffByWdev(const WDEV *);
-int IsHcRadioCurStatOffByChannel(VSMP_ADAPTER *, u8 channel);
-int IsHcAllSupportedBandsRadioOff(VSMP_ADAPTER *);
+bool IsHcRadioCurStatOffByWdev(const WDEV *);
+bool IsHcRadioCurStatOffByChannel(VSMP_ADAPTER *, u8 channel);
+bool IsHcAllSupportedBandsRadioOff(VSMP_ADAPTER *);
 void HcSetGreenAPActiveByBand(VSMP_ADAPTER *, u8 band, u8 active);
 u8 IsHcGreenAPActiveByBand(VSMP_ADAPTER *, u8 band);
 u8 IsHcGreenAPActiveByWdev(const WDEV *);
@@ -85,5 +85,5 @@ int hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
 
 // Prints all bands. If the firmware doesn't respond, the output lacks the assignments that it reports, and the result
 // is not STATUS_OK.
-int HcShowBandInfo(VSMP_ADAPTER *);
+Status HcShowBandInfo(VSMP_ADAPTER *);
 void HdevCfgShow(HDEV_CFG *);

@@ -105,7 +105,7 @@ void ReleaseOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 omac_idx)
 }
 
 // --- repeater clients ----------------------------------------------------------------------------------------------
-int OcAddRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
+Status OcAddRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
 {
     auto *client = os_alloc_zeroed<HD_REPT_ENRTY>(obj->pHdev->pHdevCfg->pAd);
     if (!client) {
@@ -161,13 +161,13 @@ HD_REPT_ENRTY *OcGetRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
     return nullptr;
 }
 
-static int log_no_band(const char *caller, const WDEV *wdev)
+static Status log_no_band(const char *caller, const WDEV *wdev)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): wdev:%x has no pHObj!", caller, wdev->OmacIdx);
-    return 1;
+    return STATUS_FAIL;
 }
 
-int HcAddRepeaterEntry(WDEV *wdev, u8 cli_idx)
+Status HcAddRepeaterEntry(WDEV *wdev, u8 cli_idx)
 {
     if (!wdev->pHObj)
         return log_no_band(__func__, wdev);

@@ -17,13 +17,13 @@ void ReleaseOmacIdx(HDEV_CFG *, u32 wdev_type, u8 omac_idx);
 // Add or delete a repeater client of a client link. The link stays bound to its band while it has repeater clients.
 // Both functions return 0, or 1 if the link has no band. HcAddRepeaterEntry() also returns 1 if there is no memory or
 // no free address.
-int HcAddRepeaterEntry(WDEV *, u8 cli_idx);
+Status HcAddRepeaterEntry(WDEV *, u8 cli_idx);
 int HcDelRepeaterEntry(WDEV *, u8 cli_idx);
 // Returns OMAC_IDX_NONE if the entry is no repeater client, or if HcAddRepeaterEntry() has not added the client to the
 // link's present band.
 u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-int OcAddRepeaterEntry(HDEV_OBJ *, u8 cli_idx);
+Status OcAddRepeaterEntry(HDEV_OBJ *, u8 cli_idx);
 void OcDelRepeaterEntry(HDEV_OBJ *, u8 cli_idx);
 HD_REPT_ENRTY *OcGetRepeaterEntry(HDEV_OBJ *, u8 cli_idx); // null: there is no such repeater client
 void release_all_repeater_clients(HDEV_OBJ *);

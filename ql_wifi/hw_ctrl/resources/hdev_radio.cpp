@@ -69,15 +69,15 @@ QLOAD_CTRL *HcGetQloadCtrlByRf(VSMP_ADAPTER *pAd, u8 rf_cap)
     return band ? &pAd->pHdevCfg->PhyCtrl[band->HdevIdx].QloadCtrl : nullptr;
 }
 
-int HcIsRfSupport(VSMP_ADAPTER *pAd, u8 rf_cap) { return RcGetHdevByRf(pAd->pHdevCfg, rf_cap) ? TRUE : FALSE; }
+bool HcIsRfSupport(VSMP_ADAPTER *pAd, u8 rf_cap) { return RcGetHdevByRf(pAd->pHdevCfg, rf_cap) ? true : false; }
 
-int HcIsRfRun(VSMP_ADAPTER *pAd, u8 rf_cap)
+bool HcIsRfRun(VSMP_ADAPTER *pAd, u8 rf_cap)
 {
     const u8 modes = (rf_cap & RF_CAP_2G ? WMODE_2G : 0) | (rf_cap & RF_CAP_5G ? WMODE_5G : 0);
     for (u32 band = 0; band < pAd->pHdevCfg->BandNum; band++)
         if (pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.PhyMode & modes)
-            return TRUE;
-    return FALSE;
+            return true;
+    return false;
 }
 
 u8 HcGetAmountOfBand(VSMP_ADAPTER *pAd) { return pAd->pHdevCfg->BandNum; }
@@ -137,12 +137,12 @@ u8 HcGetBw(VSMP_ADAPTER *, const WDEV *wdev)
     return 255;
 }
 
-int HcIsBandTuned(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return pAd->TunedBands >> HcGetBandByWdev(wdev) & 1; }
+bool HcIsBandTuned(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return pAd->TunedBands >> HcGetBandByWdev(wdev) & 1; }
 
-int HcIsBfCapSupport(const WDEV *wdev)
+bool HcIsBfCapSupport(const WDEV *wdev)
 {
     const HDEV *band = band_of(wdev);
-    return band && band->pRadioCtrl->IsBfCap ? TRUE : FALSE;
+    return band && band->pRadioCtrl->IsBfCap ? true : false;
 }
 
 u8 HcGetMgmtQueueIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_idx_of(wdev) ? 20 : 16; }
@@ -151,7 +151,7 @@ u8 HcGetTxRingIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_idx_of(wdev) ?
 u8 HcGetWmmIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_of(wdev) ? wdev->pHObj->WmmIdx : 0; }
 
 // --- radio states ------------------------------------------------------------------------------------------------
-int HcIsRadioOff(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool HcIsRadioOff(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return pAd->pHdevCfg->PhyCtrl[band_idx_of(wdev)].RadioCtrl.CurStat == RADIO_STAT_OFF;
 }
@@ -173,28 +173,28 @@ static void set_all_radio_states(VSMP_ADAPTER *pAd, u8 state)
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *pAd) { set_all_radio_states(pAd, RADIO_STAT_OFF); }
 void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *pAd) { set_all_radio_states(pAd, RADIO_STAT_ON); }
 
-int IsHcRadioCurStatOffByWdev(const WDEV *wdev)
+bool IsHcRadioCurStatOffByWdev(const WDEV *wdev)
 {
     if (const HDEV *band = band_of(wdev))
         return band->pRadioCtrl->CurStat == RADIO_STAT_OFF;
     LOG(LOG_HW, LOG_TRACE, "%s(), wdev_idx %d pObj = NULL, return TRUE !!!", __func__, wdev->wdev_idx);
-    return TRUE;
+    return true;
 }
 
-int IsHcRadioCurStatOffByChannel(VSMP_ADAPTER *pAd, u8 channel)
+bool IsHcRadioCurStatOffByChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel))
         return band->pRadioCtrl->CurStat == RADIO_STAT_OFF;
     LOG(LOG_HW, LOG_TRACE, "%s(), Channel %d pHdev = NULL, return TRUE !!!", __func__, channel);
-    return TRUE;
+    return true;
 }
 
-int IsHcAllSupportedBandsRadioOff(VSMP_ADAPTER *pAd)
+bool IsHcAllSupportedBandsRadioOff(VSMP_ADAPTER *pAd)
 {
     for (u32 band = 0; band < pAd->pHdevCfg->BandNum; band++)
         if (pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.CurStat == RADIO_STAT_ON)
-            return FALSE;
-    return TRUE;
+            return false;
+    return true;
 }
 
 void HcSetGreenAPActiveByBand(VSMP_ADAPTER *pAd, u8 band, u8 active)

@@ -61,11 +61,11 @@ static void show_band_ctrl(const DBDC_BAND_CTRL &list)
     }
 }
 
-int HcShowBandInfo(VSMP_ADAPTER *pAd)
+Status HcShowBandInfo(VSMP_ADAPTER *pAd)
 {
     DBDC_BAND_CTRL list;
     os_zero_mem(&list, sizeof list);
-    const int status = AsicGetDbdcCtrl(pAd, &list);
+    const Status status = AsicGetDbdcCtrl(pAd, &list);
     if (status == STATUS_OK)
         LOG(LOG_ANY, LOG_OFF, "\tDbdcEnable: %d", list.DbdcEnable);
     HdevCfgShow(pAd->pHdevCfg);

@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-int WcInit(HDEV_CFG *cfg)
+Status WcInit(HDEV_CFG *cfg)
 {
     if (os_alloc_mem(cfg->pAd, &cfg->pWmmSet, sizeof(EDCA_SET) * WcGetWmmNum(cfg)) != STATUS_OK)
         return STATUS_FAIL;

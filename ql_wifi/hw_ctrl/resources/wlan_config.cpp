@@ -110,14 +110,13 @@ static constexpr auto OP_STATUS = &WLAN_OPERATE::ht_status;
 static constexpr auto OP_VHT = &WLAN_OPERATE::vht;
 
 // --- derived values ----------------------------------------------------------------------------------------------
-int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw)
+void freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw)
 {
     constexpr u8 wide[] = {BW_40, BW_80, BW_160, BW_8080}; // index: VHT_BW_*
     if (ht_bw != HT_BW_40M)
         *bw = BW_20;
     else
         *bw = vht_bw < std::size(wide) ? wide[vht_bw] : u8(BW_40);
-    return 1;
 }
 
 static void operate_loader_bw(WLAN_OPERATE *op) { freq_cfg_adjust(op->ht.ht_bw, op->vht.vht_bw, &op->phy.bw); }
@@ -273,8 +272,9 @@ void wlan_operate_init(WDEV *wdev)
     wlan_operate_set_ext_cha(wdev, ext_cha);
     wlan_operate_set_vht_bw(wdev, wdev->PhyMode & WMODE_AC ? config.vht.vht_bw : u8(VHT_BW_20_40M));
     wlan_operate_set_frag_thld(wdev, config.ht.frag_thld);
-    wlan_operate_set_rts_len_thld(wdev, config.ht.rts_len_thld);
-    wlan_operate_set_rts_pkt_thld(wdev, config.ht.rts_pkt_thld);
+    // The interface is still down, so nothing is sent to the firmware yet.
+    ignore_failure(wlan_operate_set_rts_len_thld(wdev, config.ht.rts_len_thld));
+    ignore_failure(wlan_operate_set_rts_pkt_thld(wdev, config.ht.rts_pkt_thld));
 }
 
 void wlan_operate_exit(WDEV *wdev)
@@ -341,13 +341,13 @@ static bool uses_40mhz_on_channel(const WDEV *wdev, u8 channel)
     return wdev && wdev->channel == channel && wlan_operate_get_ht_bw(wdev) != HT_BW_20M;
 }
 
-int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
+void wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
 {
     if (!wdev->wpf_op)
-        return 0;
+        return;
     store_secondary_channel_offset(wdev->wpf_op, ext_cha);
     if (hc_radio_acquire(wdev, wdev->wpf_op->phy.bw, ext_cha) != 0)
-        return 0;
+        return;
 
     VSMP_ADAPTER *pAd = wdev->sys_handle;
     // All 40 MHz interfaces on a channel have the same extension channel. If one of them changes to 20 MHz, the others
@@ -357,7 +357,7 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
                wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;
     };
     if (ext_cha == EXT_CHA_NONE && std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), keeps_side))
-        return 0;
+        return;
     HcUpdateExtCha(pAd, wdev->channel, ext_cha);
     for (WDEV *other : pAd->wdev_list) {
         if (!uses_40mhz_on_channel(other, wdev->channel) || wlan_operate_get_ext_cha(other) == ext_cha)
@@ -365,31 +365,26 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
         store_secondary_channel_offset(other->wpf_op, ext_cha);
         UpdateBeaconHandler(pAd, other, BCN_REASON_IE_CHANGE);
     }
-    return 0;
 }
 
-int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
-{
-    set_config_value(wdev, OP_HT, &HT_OPER::frag_thld, bytes);
-    return 0;
-}
+void wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes) { set_config_value(wdev, OP_HT, &HT_OPER::frag_thld, bytes); }
 
-static int send_rts_thld(WDEV *wdev)
+static Status send_rts_thld(WDEV *wdev)
 {
     if (wdev->wpf_op && HcIsRadioAcq(wdev)) // an interface that is down sends the threshold when it comes up
         return HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
-    return 0;
+    return STATUS_OK;
 }
 
 u8 wlan_operate_get_rts_pkt_thld(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::rts_pkt_thld); }
-int wlan_operate_set_rts_pkt_thld(WDEV *wdev, u8 packets)
+Status wlan_operate_set_rts_pkt_thld(WDEV *wdev, u8 packets)
 {
     set_config_value(wdev, OP_HT, &HT_OPER::rts_pkt_thld, packets);
     return send_rts_thld(wdev);
 }
 
 u32 wlan_operate_get_rts_len_thld(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::rts_len_thld); }
-int wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
+Status wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
 {
     set_config_value(wdev, OP_HT, &HT_OPER::rts_len_thld, bytes);
     return send_rts_thld(wdev);

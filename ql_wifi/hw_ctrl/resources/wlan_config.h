@@ -64,7 +64,7 @@ void wlan_config_set_rts_len_thld(WDEV *, u32 bytes);
 void wlan_config_set_rts_pkt_thld(WDEV *, u8 packets);
 
 // Combines the channel widths for HT and VHT (HT_BW_*, VHT_BW_*) into one value (BW_*). Returns 1.
-int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw);
+void freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw);
 
 // --- values in use --------------------------------------------------------------------------------------------------
 void wlan_operate_init(WDEV *); // sets the values in use to the configured values
@@ -81,14 +81,14 @@ int wlan_operate_set_vht_bw(WDEV *, u8 vht_bw);
 u8 wlan_operate_get_ext_cha(const WDEV *);
 // Sets the interface's extension channel. The band and its other 40 MHz interfaces on this channel get the same
 // extension channel, unless the interface has no band, or other interfaces would then get a narrower channel.
-int wlan_operate_set_ext_cha(WDEV *, u8 ext_cha);
+void wlan_operate_set_ext_cha(WDEV *, u8 ext_cha);
 
 inline u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht.frag_thld : 0; }
-int wlan_operate_set_frag_thld(WDEV *, u32 bytes);
+void wlan_operate_set_frag_thld(WDEV *, u32 bytes);
 u8 wlan_operate_get_rts_pkt_thld(const WDEV *);
-int wlan_operate_set_rts_pkt_thld(WDEV *, u8 packets);
+Status wlan_operate_set_rts_pkt_thld(WDEV *, u8 packets);
 u32 wlan_operate_get_rts_len_thld(const WDEV *);
-int wlan_operate_set_rts_len_thld(WDEV *, u32 bytes);
+Status wlan_operate_set_rts_len_thld(WDEV *, u32 bytes);
 // Sets the RTS threshold of all interfaces on the band, including those that are down. Returns 0, or -1 if the firmware
 // refuses the threshold. The old threshold then stays.
 int set_rts_len_thld_of_band(WDEV *, u32 bytes);

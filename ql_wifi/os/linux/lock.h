@@ -56,16 +56,11 @@ inline void OS_SPIN_UNLOCK_IRQ(SpinLock &) { kern::local_irq_enable(); }
 inline void OS_SPIN_LOCK(SpinLock &) {}
 inline void OS_SPIN_UNLOCK(SpinLock &) {}
 
-inline int OS_TEST_BIT(u32 bit, const u32 *words) { return words[bit / 32] >> (bit % 32) & 1; }
-inline int OS_SET_BIT(u32 bit, u32 *words)
-{
-    __atomic_fetch_or(&words[bit / 32], 1u << (bit % 32), __ATOMIC_RELAXED);
-    return TRUE;
-}
-inline int OS_CLEAR_BIT(u32 bit, u32 *words)
+inline bool OS_TEST_BIT(u32 bit, const u32 *words) { return words[bit / 32] >> (bit % 32) & 1; }
+inline void OS_SET_BIT(u32 bit, u32 *words) { __atomic_fetch_or(&words[bit / 32], 1u << (bit % 32), __ATOMIC_RELAXED); }
+inline void OS_CLEAR_BIT(u32 bit, u32 *words)
 {
     __atomic_fetch_and(&words[bit / 32], ~(1u << (bit % 32)), __ATOMIC_RELAXED);
-    return TRUE;
 }
 
 // The functions flags_* access flag words atomically, because the interrupt handler changes these words as well.

@@ -4,13 +4,13 @@
 
 #include "platform/kernel/memory.h"
 
-int os_alloc_mem(VSMP_ADAPTER *, void **mem, u32 size)
+Status os_alloc_mem(VSMP_ADAPTER *, void **mem, u32 size)
 {
     *mem = kern::alloc_atomic(size);
     return *mem ? STATUS_OK : STATUS_FAIL;
 }
 
-int os_alloc_mem_suspend(VSMP_ADAPTER *, void **mem, u32 size)
+Status os_alloc_mem_suspend(VSMP_ADAPTER *, void **mem, u32 size)
 {
     *mem = kern::alloc(size);
     return *mem ? STATUS_OK : STATUS_FAIL;

@@ -6,25 +6,25 @@
 
 struct VSMP_ADAPTER;
 
-int os_alloc_mem(VSMP_ADAPTER *pAd, void **mem, u32 size);         // returns 0, or 1 and a null pointer
-int os_alloc_mem_suspend(VSMP_ADAPTER *pAd, void **mem, u32 size); // may sleep; returns 0, or 1 and a null pointer
+Status os_alloc_mem(VSMP_ADAPTER *pAd, void **mem, u32 size);         // returns 0, or 1 and a null pointer
+Status os_alloc_mem_suspend(VSMP_ADAPTER *pAd, void **mem, u32 size); // may sleep; returns 0, or 1 and a null pointer
 void os_free_mem(void *mem);
 void *VsmpOsVmalloc(u32 size);
 void VsmpOsVfree(void *mem);
 
 template <class T>
-int os_alloc_mem(VSMP_ADAPTER *pAd, T **mem, u32 size)
+Status os_alloc_mem(VSMP_ADAPTER *pAd, T **mem, u32 size)
 {
     void *raw = nullptr;
-    const int status = os_alloc_mem(pAd, &raw, size);
+    const Status status = os_alloc_mem(pAd, &raw, size);
     *mem = static_cast<T *>(raw);
     return status;
 }
 template <class T>
-int os_alloc_mem_suspend(VSMP_ADAPTER *pAd, T **mem, u32 size)
+Status os_alloc_mem_suspend(VSMP_ADAPTER *pAd, T **mem, u32 size)
 {
     void *raw = nullptr;
-    const int status = os_alloc_mem_suspend(pAd, &raw, size);
+    const Status status = os_alloc_mem_suspend(pAd, &raw, size);
     *mem = static_cast<T *>(raw);
     return status;
 }
@@ -41,8 +41,8 @@ inline void os_move_mem(void *dest, const void *src, u32 len) // the two areas m
 }
 // Returns a negative value, 0 or a positive value, as memcmp does.
 inline int os_cmp_mem(const void *a, const void *b, u32 len) { return len ? __builtin_memcmp(a, b, len) : 0; }
-// TRUE: both areas are equal
-inline int os_equal_mem(const void *a, const void *b, u32 len) { return os_cmp_mem(a, b, len) == 0; }
+// True: both areas are equal
+inline bool os_equal_mem(const void *a, const void *b, u32 len) { return os_cmp_mem(a, b, len) == 0; }
 
 void VSMPZeroMemory(void *buf, u32 len);
 void VSMPMoveMemory(void *dest, const void *src, u32 len);

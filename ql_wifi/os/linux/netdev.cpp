@@ -28,14 +28,13 @@ s32 VsmpOSGetNetDevQState(const NetDevice *net_dev, u32 queue)
 const char *VsmpOsGetNetDevName(const NetDevice *net_dev) { return net_dev->name; }
 int VsmpOsGetNetIfIndex(const NetDevice *net_dev) { return net_dev->ifindex; }
 
-int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *net_dev, const u8 *addr)
+void VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *net_dev, const u8 *addr)
 {
     os_move_mem(net_dev->dev_addr, addr, ADDR_LEN);
-    return 0;
 }
 
 // --- statistics, locks and references --------------------------------------------------------------------------
-int VsmpOsStatsAlloc(kern::NetStats **stats, iw_statistics **iw_stats)
+Status VsmpOsStatsAlloc(kern::NetStats **stats, iw_statistics **iw_stats)
 {
     *stats = os_alloc_zeroed<kern::NetStats>(nullptr);
     *iw_stats = os_alloc_zeroed<iw_statistics>(nullptr);

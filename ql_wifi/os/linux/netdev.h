@@ -3,17 +3,17 @@
 
 #include "ql_wifi/records/netdev.h"
 
-int VsmpOsStatsAlloc(kern::NetStats **, iw_statistics **); // returns 0, or 1 and two null pointers
+Status VsmpOsStatsAlloc(kern::NetStats **, iw_statistics **); // returns 0, or 1 and two null pointers
 void VsmpOsStatsFree(kern::NetStats **, iw_statistics **);
 void VsmpOSNetDevProtect(int take);  // takes (1) or releases (0) the RTNL lock
 void VsmpOSNetDevClose(NetDevice *); // the caller holds the RTNL lock
 void VsmpOSNetDeviceRefPut(NetDevice *);
-int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
+void VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
 using kern::queue_stop; // stops the transmit queue of a device: the network stack keeps its packets until queue_wake
 using kern::queue_wake;
-inline int VsmpOSNetDevIsUp(const NetDevice *net_dev)
+inline bool VsmpOSNetDevIsUp(const NetDevice *net_dev)
 {
-    return net_dev && (net_dev->flags & kern::IFF_UP_) ? TRUE : FALSE;
+    return net_dev && (net_dev->flags & kern::IFF_UP_) ? true : false;
 }
 // Returns the network device with this name, or null. The caller releases the device with VsmpOSNetDeviceRefPut.
 using kern::netdev_get_by_name;

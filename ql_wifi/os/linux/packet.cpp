@@ -30,8 +30,8 @@ static void append_packet_bytes(NDIS_PACKET *pkt, const u8 *data, u32 len)
         os_move_mem(kern::packet_put(pkt, len), data, len);
 }
 
-int VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **out, const u8 *header, u32 header_len, const u8 *data,
-                           u32 data_len)
+Status VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **out, const u8 *header, u32 header_len, const u8 *data,
+                              u32 data_len)
 {
     constexpr u32 spare = 27;
     *out = kern::packet_alloc(header_len + data_len + spare);
@@ -174,18 +174,18 @@ NDIS_PACKET *duplicate_pkt_vlan(NetDevice *dev, u16 vlan_vid, u16 vlan_priority,
 
 // --- the driver's own layer-2 frames --------------------------------------------------------------------
 
-int VSMPL2FrameTxAction(VSMP_ADAPTER *pAd, NetDevice *dev, L2SendFunction send, u8, const u8 *frame, u32 len,
-                        u8 argument)
+bool VSMPL2FrameTxAction(VSMP_ADAPTER *pAd, NetDevice *dev, L2SendFunction send, u8, const u8 *frame, u32 len,
+                         u8 argument)
 {
     NDIS_PACKET *pkt = frame_alloc(dev, len);
     if (!pkt) {
         LOG(LOG_OS, LOG_ERROR, "%s : Error! Can't allocate a skb.\n", __func__);
-        return FALSE;
+        return false;
     }
     append_packet_bytes(pkt, frame, len);
     LOG(LOG_OS, LOG_TRACE, "%s doen\n", __func__);
     send(pAd, pkt, argument);
-    return TRUE;
+    return true;
 }
 
 // Layer-2 Update frame of IEEE 802.11F, 6.3. Its source is a station's address: the switches of the network learn from

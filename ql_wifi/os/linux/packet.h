@@ -49,8 +49,8 @@ struct PACKET_INFO {
 
 NDIS_PACKET *VsmpOSNetPktAlloc(VSMP_ADAPTER *, u32 size); // allocates 2 more bytes, for the alignment of the IP header
 NDIS_PACKET *VSMP_AllocateFragPacketBuffer(VSMP_ADAPTER *, u32 size);
-int VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **, const u8 *header, u32 header_len, const u8 *data,
-                           u32 data_len);
+Status VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **, const u8 *header, u32 header_len, const u8 *data,
+                              u32 data_len);
 inline void VSMPFreeNdisPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt) // pkt may be null
 {
     if (pkt)
@@ -90,7 +90,7 @@ void wlan_802_11_to_802_3_packet(NetDevice *, u8 op_mode, u16 vlan_vid, u16 vlan
 NDIS_PACKET *duplicate_pkt_vlan(NetDevice *, u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len,
                                 const u8 *data, u32 data_len, const u8 *tpid);
 using L2SendFunction = void (*)(VSMP_ADAPTER *, NDIS_PACKET *, u8 argument);
-int VSMPL2FrameTxAction(VSMP_ADAPTER *, NetDevice *, L2SendFunction, u8 if_idx, const u8 *frame, u32 len, u8 argument);
+bool VSMPL2FrameTxAction(VSMP_ADAPTER *, NetDevice *, L2SendFunction, u8 if_idx, const u8 *frame, u32 len, u8 argument);
 NDIS_PACKET *VsmpOsPktIappMakeUp(NetDevice *, const u8 *station);
 inline void VsmpOsPktProtocolAssign(NDIS_PACKET *pkt) { pkt->protocol = kern::eth_type_trans(pkt, pkt->dev); }
 inline void VsmpOsPktRcvHandle(NDIS_PACKET *pkt) { kern::netif_rx(pkt); }

@@ -13,7 +13,7 @@ void clear_card_list()
         slot = nullptr;
 }
 
-int multi_inf_adapt_reg(VSMP_ADAPTER *pAd)
+Status multi_inf_adapt_reg(VSMP_ADAPTER *pAd)
 {
     for (const void *&slot : adapt_list) {
         if (slot)

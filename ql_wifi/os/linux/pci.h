@@ -11,7 +11,7 @@ void clear_card_list(); // also frees the slots of removed cards
 // Adds a card to the list of cards, which has CARD_MAX slots. Returns 0, or 1 if no slot is free. A removed card's slot
 // becomes free only when the module is loaded again. A fourth card is therefore refused, even after the removal of
 // another one.
-int multi_inf_adapt_reg(VSMP_ADAPTER *);
+Status multi_inf_adapt_reg(VSMP_ADAPTER *);
 // Removes the card from the list. Its slot stays taken, so that no later card gets the same index.
 void multi_inf_adapt_retire(const VSMP_ADAPTER *);
 u32 multi_inf_get_idx(const VSMP_ADAPTER *); // returns 0 to 2, or CARD_MAX if the card is not in the list

@@ -6,20 +6,19 @@
 
 #include <cstring>
 
-int VsmpOSTaskInit(VSMP_OS_TASK *task, const char *name, VSMP_ADAPTER *owner)
+void VsmpOSTaskInit(VSMP_OS_TASK *task, const char *name, VSMP_ADAPTER *owner)
 {
     ASSERT(task);
     if (!task)
-        return STATUS_FAIL;
+        return;
 
     std::strncpy(task->name, name, sizeof task->name - 1);
     task->name[sizeof task->name - 1] = 0;
     task->owner = owner;
     kern::waitqueue_init(task->kthread_q);
-    return STATUS_OK;
 }
 
-static int start_thread(VSMP_OS_TASK *task, int (*body)(void *), void *argument)
+static Status start_thread(VSMP_OS_TASK *task, int (*body)(void *), void *argument)
 {
     if (task->kthread_task) {
         LOG(LOG_OS, LOG_ERROR, "%s non-null kthread_task %s\n", "VsmpOSTaskAttach", task->name);
@@ -33,15 +32,15 @@ static int start_thread(VSMP_OS_TASK *task, int (*body)(void *), void *argument)
     return STATUS_OK;
 }
 
-int VsmpOSTaskAttach(VSMP_OS_TASK *task, int (*body)(void *), void *argument)
+Status VsmpOSTaskAttach(VSMP_OS_TASK *task, int (*body)(void *), void *argument)
 {
     task->killed = 0;
-    const int status = start_thread(task, body, argument);
+    const Status status = start_thread(task, body, argument);
     LOG(LOG_OS, LOG_TRACE, "%s %s end %d\n", __func__, task->name, status);
     return status;
 }
 
-int VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *task, s32 *status)
+bool VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *task, s32 *status)
 {
     kern::wait_event_interruptible(task->kthread_q, [task] { return task->woken != 0; });
     task->woken = 0;
@@ -50,7 +49,7 @@ int VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *task, s32 *status)
     return !stop && !task->killed;
 }
 
-int VsmpOsTaskWakeUp(VSMP_OS_TASK *task)
+Status VsmpOsTaskWakeUp(VSMP_OS_TASK *task)
 {
     if (!task->kthread_task)
         return STATUS_FAIL;
@@ -71,7 +70,7 @@ void VsmpOsMlmeUp(VSMP_OS_TASK *task)
             task ? task->kthread_task : nullptr);
 }
 
-int VsmpOSTaskKill(VSMP_OS_TASK *task)
+Status VsmpOSTaskKill(VSMP_OS_TASK *task)
 {
     if (!task->kthread_task) {
         LOG(LOG_OS, LOG_WARN, "%s null kthread_task %s\n", __func__, task->name);
@@ -82,5 +81,5 @@ int VsmpOSTaskKill(VSMP_OS_TASK *task)
     return STATUS_OK;
 }
 
-int VsmpOSTaskNotifyToExit(VSMP_OS_TASK *) { return 0; }
+void VsmpOSTaskNotifyToExit(VSMP_OS_TASK *) {}
 void VsmpOSTaskCustomize(VSMP_OS_TASK *) {}

@@ -5,16 +5,16 @@
 
 #include "platform/kernel/sched.h"
 
-int VsmpOSTaskInit(VSMP_OS_TASK *, const char *name, VSMP_ADAPTER *);
+void VsmpOSTaskInit(VSMP_OS_TASK *, const char *name, VSMP_ADAPTER *);
 // Starts a thread that calls body(argument). Returns 0, or 1 if no thread was started.
-int VsmpOSTaskAttach(VSMP_OS_TASK *, int (*body)(void *task), void *argument);
+Status VsmpOSTaskAttach(VSMP_OS_TASK *, int (*body)(void *task), void *argument);
 // Sleeps until the thread is woken or has to end. Returns at once if the thread was woken since the last call. Returns
-// FALSE if the thread has to end.
-int VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *, s32 *status);
-int VsmpOsTaskWakeUp(VSMP_OS_TASK *);
+// false if the thread has to end.
+bool VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *, s32 *status);
+Status VsmpOsTaskWakeUp(VSMP_OS_TASK *);
 void VsmpOsCmdUp(VSMP_OS_TASK *);
 void VsmpOsMlmeUp(VSMP_OS_TASK *);
-int VsmpOSTaskKill(VSMP_OS_TASK *); // returns 0, or 1 if no thread was running
-int VsmpOSTaskNotifyToExit(VSMP_OS_TASK *);
+Status VsmpOSTaskKill(VSMP_OS_TASK *); // returns 0, or 1 if no thread was running
+void VsmpOSTaskNotifyToExit(VSMP_OS_TASK *);
 void VsmpOSTaskCustomize(VSMP_OS_TASK *);
 inline bool is_current(const VSMP_OS_TASK &task) { return task.kthread_task && task.kthread_task == kern::current(); }

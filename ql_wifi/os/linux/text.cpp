@@ -54,7 +54,7 @@ const char *os_str_str(const char *text, const char *part) { return std::strstr(
 u32 os_str_spn(const char *text, const char *set) { return u32(std::strspn(text, set)); }
 s32 os_str_tol(const char *text, char **end, u32 base) { return kern::simple_strtol(text, end, base); }
 
-int VsmpOsCmdDisplayLenCheck(u32 len, u32 offset)
+bool VsmpOsCmdDisplayLenCheck(u32 len, u32 offset)
 {
     constexpr u32 room = 2047;
     return offset <= room && len <= room - offset;
@@ -110,15 +110,15 @@ const char *parse_colon_mac(const char *text, u8 *addr)
     return rest;
 }
 
-int parse_hex_string(const char *text, u32 *value)
+bool parse_hex_string(const char *text, u32 *value)
 {
     u32 read = 0;
     for (; *text; text++) {
         const u8 digit = BtoH(*text);
         if (digit == NOT_HEX)
-            return FALSE;
+            return false;
         read = read << 4 | digit;
     }
     *value = read;
-    return TRUE;
+    return true;
 }

@@ -48,8 +48,8 @@ const char *parse_colon_bytes(const char *text, std::span<u8> bytes);
 const char *parse_colon_mac(const char *text, u8 *addr);
 
 // Reads a hexadecimal number. If it has more than eight digits, the last eight count. An empty text is read as 0.
-// Returns FALSE and stores nothing if the text contains any other character.
-int parse_hex_string(const char *text, u32 *value);
+// Returns false and stores nothing if the text contains any other character.
+bool parse_hex_string(const char *text, u32 *value);
 
 // Writes a formatted text with its terminator. Cuts off what doesn't fit. Returns the length of the whole text.
 template <class... Args>
@@ -59,5 +59,5 @@ u32 os_format(std::span<char> out, const char *text, const Args &...args)
     return u32(kern::format(out, text, list));
 }
 
-// TRUE: len bytes at this offset fit into the output of a private command, which has 2047 bytes.
-int VsmpOsCmdDisplayLenCheck(u32 len, u32 offset);
+// True: len bytes at this offset fit into the output of a private command, which has 2047 bytes.
+bool VsmpOsCmdDisplayLenCheck(u32 len, u32 offset);

@@ -12,14 +12,27 @@
 #include <span>
 #include <type_traits>
 
-// Results of functions, for example of command handlers, and values of flags.
+// The type of a function's result says what the result means:
+// - bool: yes or no, or whether the function succeeded
+// - Status: STATUS_OK, or the reason of a failure
+// - int: 0 or a negative error number of the kernel (-T_*), or a number
+
+// Values of flags and arguments of type u8.
 constexpr int TRUE = 1;
 constexpr int FALSE = 0;
 
-// Status codes, for example of the OS layer, of allocations and of firmware commands.
-constexpr int STATUS_OK = 0;
-constexpr int STATUS_FAIL = 1;
-constexpr int STATUS_NO_RESOURCE = 3;
+// Result of functions that can fail, for example of allocations and of firmware commands. All values except STATUS_OK
+// are failures. If the firmware refuses a command, its own status is the result. The compiler reports callers that drop
+// a Status.
+enum [[nodiscard]] Status : int{
+    STATUS_OK = 0, STATUS_FAIL = 1,
+    STATUS_NO_RESOURCE = 3, // no memory
+    STATUS_INVALID = -1,    // the arguments are invalid, or name a record that doesn't exist
+};
+
+// Returns the first error of two steps: "status" if it is an error, and otherwise "next". Used where the second step
+// runs even if the first step has failed.
+constexpr Status first_failure(Status status, Status next) { return status ? status : next; }
 
 // Marks a result that the caller ignores on purpose. A comment at the call or above the calling function says why a
 // failure does no harm.

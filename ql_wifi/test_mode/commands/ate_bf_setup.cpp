@@ -46,19 +46,19 @@ void set_test_addresses(ATE_BAND_INFO *band, const u8 *peer, const u8 *own)
 struct BSS {
     u8 own_mac, idx;
 };
-int open_bss(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *own)
+bool open_bss(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *own)
 {
     return QL_ATEDevInfoUpdate(pAd, band, bss.own_mac, own) == 0 &&
            QL_ATEBssInfoUpdate(pAd, bss.own_mac, bss.idx, TESTED) == 0;
 }
 
-int add_manual_peer(VSMP_ADAPTER *pAd, const char *role, const u8 *addr, u8 own_mac, u32 streams)
+bool add_manual_peer(VSMP_ADAPTER *pAd, const char *role, const u8 *addr, u8 own_mac, u32 streams)
 {
     return ate_run_commands(pAd, "ManualAssoc=mac:%s-type:%s-wtbl:%d-ownmac:%d-mode:aanac-bw:20-nss:%d-pfmuId:0",
                             format_address(addr).text, role, ATE_TEST_PEER, own_mac, streams);
 }
 
-int set_antennas(VSMP_ADAPTER *pAd, u32 tx_and_rx)
+bool set_antennas(VSMP_ADAPTER *pAd, u32 tx_and_rx)
 {
     return ate_run_commands(pAd, "ATETXANT=%d,ATERXANT=%d", tx_and_rx, tx_and_rx);
 }
@@ -67,14 +67,14 @@ int set_antennas(VSMP_ADAPTER *pAd, u32 tx_and_rx)
 
 // Sets the addresses, the BSS and the rate of a card. The second band has its own BSS and own-MAC, unless shares_bss is
 // set.
-int set_up_bf_device(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, const u8 *own, BSS *bss)
+bool set_up_bf_device(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, const u8 *own, BSS *bss)
 {
     PRINT("BandIdx = %d\n", band);
     ATE_CTRL &test = pAd->ATECtrl;
     set_test_addresses(&test.Band[0], peer, own);
     set_test_addresses(&test.Band[band], peer, own);
     *bss = band && !shares_bss ? BSS{17, 1} : BSS{0, 0};
-    int done = ate_run_commands(pAd, "ATEDA=%s", format_address(peer).text);
+    bool done = ate_run_commands(pAd, "ATEDA=%s", format_address(peer).text);
     done &= open_bss(pAd, band, *bss, own);
     return done & ate_run_commands(pAd, "ATETXMODE=2,ATETXMCS=0,ATETXBW=0,ATETXGI=0");
 }
@@ -85,14 +85,14 @@ u32 tx_antenna_mask(const VSMP_ADAPTER *pAd, u8 band)
     return paths == 2 ? 3 : paths == 3 ? 7 : 15;
 }
 
-int SetATETxBfGdInitProc(VSMP_ADAPTER *pAd, char *text)
+bool SetATETxBfGdInitProc(VSMP_ADAPTER *pAd, char *text)
 {
     const Stopwatch time;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     BSS bss;
     if (band < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
-        return FALSE;
-    int done = set_up_bf_device(pAd, u8(band), parse_number(text) != 0, TESTED, GOLDEN, &bss);
+        return false;
+    bool done = set_up_bf_device(pAd, u8(band), parse_number(text) != 0, TESTED, GOLDEN, &bss);
     done &= set_antennas(pAd, 1);
     done &= add_manual_peer(pAd, "ap", TESTED, bss.own_mac, 1);
     time.print_elapsed_time("%s : Time consumption : %lu sec\n", __func__);
@@ -101,16 +101,16 @@ int SetATETxBfGdInitProc(VSMP_ADAPTER *pAd, char *text)
 
 } // namespace
 
-int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
+bool SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
 {
     const Stopwatch time;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     const u8 mode = u8(parse_number(text));
     BSS bss;
     if (band < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
-        return FALSE;
+        return false;
     pAd->ATECtrl.TxBfInitMode = mode;
-    int done = set_up_bf_device(pAd, u8(band), mode, GOLDEN, TESTED, &bss);
+    bool done = set_up_bf_device(pAd, u8(band), mode, GOLDEN, TESTED, &bss);
     done &= ate_run_commands(pAd, "ATETXBF=3");
     done &= set_antennas(pAd, mode == 0 && band == 0 ? tx_antenna_mask(pAd, u8(band)) : 3);
     pAd->ATECtrl.BfEverEnabled = FALSE;
@@ -122,10 +122,10 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
 namespace {
 
 // Reads decimal numbers from "text" into "items". length: length that the text must have. Returns false if the text has
-// another length or too few numbers. If the text has too many numbers, logs "surplus", sets *done to 0, and returns
+// another length or too few numbers. If the text has too many numbers, logs "surplus", sets *done to false, and returns
 // true.
 bool parse_decimal_fields(const char *name, const char *text, u32 length, std::span<s32> items, const char *surplus,
-                          int *done)
+                          bool *done)
 {
     if (is_null_or_empty(text)) {
         LOG(LOG_BF, LOG_ERROR, "%s: No parameters!! \n", name);
@@ -158,17 +158,17 @@ bool start_test_and_find_bss(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *
     return true;
 }
 
-int set_up_bss_and_peer(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *peer, const u8 *own)
+bool set_up_bss_and_peer(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *peer, const u8 *own)
 {
     set_test_addresses(&pAd->ATECtrl.Band[band], peer, own);
-    const int done = ate_run_commands(pAd, "ATEDA=%s", format_address(peer).text);
+    const bool done = ate_run_commands(pAd, "ATEDA=%s", format_address(peer).text);
     return done & open_bss(pAd, band, bss, own);
 }
 
-int switch_test_channel(VSMP_ADAPTER *pAd, s32 channel, s32 channel_2, s32 channel_band)
+bool switch_test_channel(VSMP_ADAPTER *pAd, s32 channel, s32 channel_2, s32 channel_band)
 {
     constexpr u32 settle_ms = 1000;
-    const int done = ate_run_commands(pAd, "ATECHANNEL=%d:%d:0:%d", u8(channel), u8(channel_band), u8(channel_2));
+    const bool done = ate_run_commands(pAd, "ATECHANNEL=%d:%d:0:%d", u8(channel), u8(channel_band), u8(channel_2));
     msleep(settle_ms);
     return done;
 }
@@ -185,13 +185,13 @@ u8 matrix_rows_minus_one(u8 tx_mode, u8 bw, u8 streams)
 }
 
 // Writes the beamforming profile, enters the golden device in the station tables, and starts the sounding.
-int set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 streams)
+bool set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 streams)
 {
     enum : u8 { LM_HT = 1, LM_VHT = 2 };
     const bool vht = tx_mode == MODE_VHT;
     const u8 rows = matrix_rows_minus_one(tx_mode, bw, streams), width = ate_has_two_segments(bw) ? u8(BW_160) : bw;
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    int done =
+    bool done =
         ate_run_commands(pAd,
                          "TxBfProfileTagPfmuIdx=0,TxBfProfileTagBfType=1,TxBfProfileTagBw=%d,TxBfProfileTagSuMu=0,"
                          "TxBfProfileTagMemAlloc=00:00:00:01:00:02:00:03,TxBfProfileTagMatrix=%.2x:00:00:%.2x:00:00,"
@@ -231,15 +231,15 @@ void set_bf_test_header(ATE_BAND_INFO *band)
     }
 }
 
-int SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
+bool SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
 {
     enum { TX_MODE, MCS, BW, VHT_NSS, STREAMS, POWER, CHANNEL, CHANNEL_2, CHANNEL_BAND, LENGTH, NUM };
     const Stopwatch time;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     s32 item[NUM];
-    int done;
+    bool done;
     if (!parse_decimal_fields(__func__, text, 33, item, "%s: set too much parameters\n", &done))
-        return FALSE;
+        return false;
     PRINT("%s: TxMode(%d), MCS(%d), BW(%d), VhtNss(%d), TRxStream(%d)\n", __func__, item[TX_MODE], item[MCS], item[BW],
           item[VHT_NSS], item[STREAMS]);
     PRINT("%s: TxPower(%d), Channel(%d), Channel2(%d), Channl_band(%d), TxPktLength(%d)\n", __func__, item[POWER],
@@ -247,11 +247,11 @@ int SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
     const u8 tx_mode = u8(item[TX_MODE]), bw = u8(item[BW]), streams = band == 1 ? u8(2) : u8(item[STREAMS]);
     if ((tx_mode != MODE_HTMIX && tx_mode != MODE_VHT) || streams < 2 || streams > 4) {
         LOG(LOG_BF, LOG_ERROR, "%s: Wrong parameter format!! \n", __func__);
-        return FALSE;
+        return false;
     }
     BSS bss{};
     if (!start_test_and_find_bss(pAd, __func__, band, &bss))
-        return FALSE;
+        return false;
 
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     done &= CmdTxBfHwEnableStatusUpdate(pAd, TRUE, FALSE) == 0;
@@ -275,20 +275,20 @@ int SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
                                    u16(item[LENGTH]));
 }
 
-int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
+bool SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
 {
     enum { TX_MODE, MCS, BW, CHANNEL, CHANNEL_2, CHANNEL_BAND, NUM };
     const Stopwatch time;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     s32 item[NUM];
-    int done;
+    bool done;
     if (!parse_decimal_fields(__func__, text, 18, item, "%s: set wrong parameters\n", &done))
-        return FALSE;
+        return false;
     PRINT("%s: TxMode(%d), MCS(%d), BW(%d), Channel(%d), Channel2(%d), Channl_band(%d) \n", __func__, item[TX_MODE],
           item[MCS], item[BW], item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
     BSS bss{};
     if (u8(item[TX_MODE]) > MODE_VHT || !start_test_and_find_bss(pAd, __func__, band, &bss))
-        return FALSE;
+        return false;
 
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     const u8 bw = u8(item[BW]);

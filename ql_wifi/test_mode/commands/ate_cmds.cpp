@@ -19,7 +19,7 @@
 #define ECHO(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
 #define REFUSE(...) LOG(LOG_BF, LOG_ERROR, __VA_ARGS__)
 
-int ate_run_command_text(VSMP_ADAPTER *pAd, char *commands)
+bool ate_run_command_text(VSMP_ADAPTER *pAd, char *commands)
 {
     return run_set_commands(pAd, all_command_files(), commands) == 0;
 }
@@ -36,8 +36,8 @@ namespace {
 
 struct NUMBER_ROW {
     const char *keyword, *name;
-    const char *line;                                  // log line with the name and the text. Null: nothing is logged
-    int (*apply)(VSMP_ADAPTER *, u32 number, u8 band); // returns 0 or an error status
+    const char *line; // log line with the name and the text. Null: nothing is logged
+    Status (*apply)(VSMP_ADAPTER *, u32 number, u8 band); // returns 0 or an error status
     u32 mask = ~0u, most = ~0u;
     // Error line for a number above `most`. It contains the name and the number. If the row has a line in `missing`,
     // the error line is also logged when apply() fails.
@@ -46,46 +46,46 @@ struct NUMBER_ROW {
 };
 
 template <auto FIELD>
-int store_band_field(VSMP_ADAPTER *pAd, u32 number, u8 band)
+Status store_band_field(VSMP_ADAPTER *pAd, u32 number, u8 band)
 {
     auto &field = pAd->ATECtrl.Band[band].*FIELD;
     field = std::remove_reference_t<decltype(field)>(number);
-    return 0;
+    return STATUS_OK;
 }
 
 // Switches a power feature of the firmware on or off. type: ATE_CFG_ONOFF_*. On success, stores the new state in
 // *stored. Of the stored states, the driver uses two: BFBackoffEn for channel switches, and TestSkuOn for the power of
 // test frames.
-int set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
+Status set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
 {
-    const int status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);
+    const Status status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);
     if (status == 0 && stored)
         *stored = u8(on);
     return status;
 }
 template <u32 TYPE>
-int set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 on, u8 band)
+Status set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 on, u8 band)
 {
     return set_power_feature_enabled(pAd, TYPE, on, band);
 }
 
-int set_power_drop_level(VSMP_ADAPTER *pAd, u32 percent, u8 band)
+Status set_power_drop_level(VSMP_ADAPTER *pAd, u32 percent, u8 band)
 {
     ECHO("%s: PowerPercentLevel = %d \n", "SetATEPowerPercentCtrl", percent);
     pAd->ATECtrl.Band[band].PowerPercent = percent;
     return QL_ATESetPowerDropLevel(pAd, percent, band);
 }
 
-int set_tx_mode(VSMP_ADAPTER *pAd, u32 mode, u8 band)
+Status set_tx_mode(VSMP_ADAPTER *pAd, u32 mode, u8 band)
 {
     pAd->ATECtrl.Band[band].TxMode = u8(mode);
     ECHO("%s: TxMode = %x, band_idx:%u\n", "SetATETxMode", u8(mode), band);
-    return 0;
+    return STATUS_OK;
 }
 
 // Sets the slot time and the SIFS to "gap". Refused outside a test: a running access point would answer its stations
 // too late.
-int set_slot_and_sifs(VSMP_ADAPTER *pAd, u32 gap, u8 band)
+Status set_slot_and_sifs(VSMP_ADAPTER *pAd, u32 gap, u8 band)
 {
     if (!ate_running(pAd))
         return STATUS_FAIL;
@@ -98,7 +98,7 @@ constexpr char UNEXPECTED[] = "%s(): Unexpected input!!\n", NO_PARAMETERS[] = "%
 constexpr NUMBER_ROW kNumberCommands[] = {
     {"ATEMPSDUMP", "SetATEMPSDump", nullptr,
      [](VSMP_ADAPTER *pAd, u32 band, u8) {
-         return find_ate_band(pAd, s32(band)) ? QL_SetATEMPSDump(pAd, u8(band)) : -1;
+         return find_ate_band(pAd, s32(band)) ? QL_SetATEMPSDump(pAd, u8(band)) : STATUS_INVALID;
      }},
     {"ATEMPSTXSTART", "SetATEMPSStart", nullptr,
      [](VSMP_ADAPTER *pAd, u32 on, u8 band) { return on ? QL_MPSTxStart(pAd, band) : QL_MPSTxStop(pAd, band); }},
@@ -143,74 +143,74 @@ constexpr NUMBER_ROW kNumberCommands[] = {
      "%s: Please input X which is 0~100 \n"},
 };
 
-int run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
+bool run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
-        return FALSE;
+        return false;
     if (row.missing && is_null_or_empty(text)) {
         REFUSE(row.missing, row.name);
-        return FALSE;
+        return false;
     }
     if (row.line)
         ECHO(row.line, row.name, text_or_empty(text));
     const u32 value = u32(parse_number(text)) & row.mask;
     if (value <= row.most && row.apply(pAd, value, u8(band)) == 0)
-        return TRUE;
+        return true;
     if (row.refusal && (value > row.most || row.missing))
         REFUSE(row.refusal, row.name, value);
-    return FALSE;
+    return false;
 }
 
 } // namespace
 
 // --- other commands with one number ---------------------------------------------------------------------------------
-static int SetATETxSEnable(VSMP_ADAPTER *pAd, char *text)
+static bool SetATETxSEnable(VSMP_ADAPTER *pAd, char *text)
 {
     pAd->ATECtrl.TxsEnable = u8(parse_number(text));
-    return TRUE;
+    return true;
 }
 
-static int SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
 {
     const u32 count = u32(parse_number(text));
     ECHO("%s: deq_cnt:%d\n", __func__, count);
     if (!count) // with 0, the TX thread would queue no frames
-        return FALSE;
+        return false;
     pAd->ATECtrl.TxThread.DequeueCount = count;
-    return TRUE;
+    return true;
 }
 
-static int SetATEQid(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEQid(VSMP_ADAPTER *pAd, char *text)
 {
     u16 &queue = pAd->ATECtrl.Band[0].QueIdx;
     queue = u16(parse_number(text));
     ECHO("%s: QID:%u\n", __func__, queue);
-    return TRUE;
+    return true;
 }
 
-static int SetATEBFBackoffMode(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEBFBackoffMode(VSMP_ADAPTER *pAd, char *text)
 {
     pAd->BFBackOffMode = u8(parse_number(text));
     ECHO("%s: g_BFBackOffMode = %d\n", __func__, pAd->BFBackOffMode);
-    return TRUE;
+    return true;
 }
 
-static int accept_without_effect(VSMP_ADAPTER *, char *) { return TRUE; } // old tools still send these keywords
+static bool accept_without_effect(VSMP_ADAPTER *, char *) { return true; } // old tools still send these keywords
 
 // --- lists of values for a sequence of frames -----------------------------------------------------------------------
-static int log_mps_usage(u32 type)
+static bool log_mps_usage(u32 type)
 {
     REFUSE("%s:[%u]Format: num_itmes:param1:param2:...\n", "SetATEMPSParam", type);
-    return FALSE;
+    return false;
 }
 
 // Stores a value for each item of the sequence. The text "3:7:7:9" contains the number of items, then their values.
-static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
+static bool SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
-        return FALSE;
+        return false;
     ECHO("%s: Parm = %s\n", __func__, text_or_empty(text));
     s32 count = 0;
     read_number_list(text, {&count, 1});
@@ -233,13 +233,13 @@ static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
 }
 
 template <u32 TYPE>
-static int set_mps_list(VSMP_ADAPTER *pAd, char *text)
+static bool set_mps_list(VSMP_ADAPTER *pAd, char *text)
 {
     return SetATEMPSParam(pAd, text, TYPE);
 }
 
 // --- commands for the logs of a test --------------------------------------------------------------------------------
-static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
+static bool SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 entries = 2000;
     const u32 type = u32(parse_number(text));
@@ -248,26 +248,26 @@ static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
     return status == 0;
 }
 
-static int SetATELOGDisable(VSMP_ADAPTER *pAd, char *text)
+static bool SetATELOGDisable(VSMP_ADAPTER *pAd, char *text)
 {
     return QL_ATELogOnOff(pAd, u32(parse_number(text)), ATE_LOG_OFF, 0) == 0;
 }
 
-static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
+static bool SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
 {
     const u32 type = u32(parse_number(text));
     if (type > ATE_LOG_TYPE_RE_CAL)
-        return FALSE;
+        return false;
     if (type)                                     // no log has type 0
         ignore_failure(QL_ATEDumpLog(pAd, type)); // fails if the log has no buffer, or is already being printed
     ECHO("%s: log_type:%08x, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
-    return TRUE;
+    return true;
 }
 
 // --- MAC settings ---------------------------------------------------------------------------------------------------
 // Switches transmission or reception of the MAC. Refused outside a test: the access point could no longer send or
 // receive.
-static int SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     s32 number[2] = {}; // ATE_MAC_*, then 1 for on or 0 for off
@@ -275,11 +275,11 @@ static int SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
     return band >= 0 && ate_running(pAd) && QlATESetMacTxRx(pAd, u32(number[0]), u8(number[1]), u8(band)) == 0;
 }
 
-static int SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
+static bool SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
-        return FALSE;
+        return false;
     s32 number[3] = {};
     read_number_list(text, number, 16);
     const ATE_RX_FILTER filter{
@@ -305,16 +305,16 @@ static bool parse_address(const char *text, u8 *addr)
     return true;
 }
 
-static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEDa(VSMP_ADAPTER *pAd, char *text)
 {
     u8 *addr = pAd->ATECtrl.Band[0].Addr1;
     LOG(LOG_BF, LOG_TRACE, "%s: Da = %s\n", __func__, text_or_empty(text));
     if (!parse_address(text, addr))
-        return FALSE;
+        return false;
     LOG(LOG_BF, LOG_TRACE, "%s: (DA = %pM)\n", __func__, addr);
     // If the running access point has a station with this WCID, only the address is stored.
     if (ate_is_ap_station(pAd, ATE_TEST_PEER))
-        return TRUE;
+        return true;
     WtblGeneric peer{};
     os_move_mem(peer.peer_addr, addr, ADDR_LEN);
     WtblList<sizeof peer> list;
@@ -323,43 +323,43 @@ static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
     return CmdExtWtblUpdate(pAd, ATE_TEST_PEER, WTBL_SET, list.bytes, u16(list.used), true) == 0;
 }
 
-static int SetATESa(VSMP_ADAPTER *pAd, char *text)
+static bool SetATESa(VSMP_ADAPTER *pAd, char *text)
 {
     u8 *addr = pAd->ATECtrl.Band[0].Addr3;
     ECHO("%s: Sa = %s\n", __func__, text_or_empty(text));
     if (!parse_address(text, addr))
-        return FALSE;
+        return false;
     LOG(LOG_BF, LOG_TRACE, "%s: (SA = %pM)\n", __func__, addr);
     // Outside a test, the address is only stored: own-MAC 0 is the access point's.
     return !ate_running(pAd) || QL_ATEDevInfoUpdate(pAd, 0, 0, addr) == 0;
 }
 
-static int SetATEBssid(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEBssid(VSMP_ADAPTER *pAd, char *text)
 {
     u8 *addr = pAd->ATECtrl.Band[0].Addr2;
     if (!parse_address(text, addr))
-        return FALSE;
+        return false;
     LOG(LOG_BF, LOG_TRACE, "%s: (BSSID = %pM)\n", __func__, addr);
-    return TRUE;
+    return true;
 }
 
-static int SetATEPayload(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEPayload(VSMP_ADAPTER *pAd, char *text)
 {
     u8 byte[1];
     if (!parse_hex_bytes(text, byte))
-        return FALSE;
+        return false;
     pAd->ATECtrl.Band[0].Payload[0] = byte[0];
     LOG(LOG_BF, LOG_TRACE, "Set_ATE_Payload_Proc (repeated pattern = 0x%2x)\n", byte[0]);
-    return TRUE;
+    return true;
 }
 
-static int SetATEFixedPayload(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEFixedPayload(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 repeated = 1, random = 2;
     u32 &policy = pAd->ATECtrl.Band[0].FixedPayload;
     policy = parse_number(text) ? repeated : random;
     LOG(LOG_BF, LOG_TRACE, "%s: (Fixed Payload  = %u)\n", __func__, policy);
-    return TRUE;
+    return true;
 }
 
 // --- rates, powers and antennas -------------------------------------------------------------------------------------
@@ -373,41 +373,44 @@ static bool CheckMCSValid(u8 tx_mode, u8 mcs)
     return false;
 }
 
-int SetATETxMcs(VSMP_ADAPTER *pAd, char *text)
+bool SetATETxMcs(VSMP_ADAPTER *pAd, char *text)
 {
     ATE_BAND_INFO *band = ate_band_of_request(pAd);
     if (!band)
-        return FALSE;
+        return false;
     ECHO("%s: Mcs = %s\n", __func__, text_or_empty(text));
     const u8 mcs = u8(parse_number(text));
     if (!CheckMCSValid(band->TxMode, mcs)) {
         REFUSE("%s: Out of range, refer to rate table.\n", __func__);
-        return FALSE;
+        return false;
     }
     band->Mcs = mcs;
-    return TRUE;
+    return true;
 }
 
 template <u32 ANTENNA, auto SetPower>
-static int set_antenna_power_by_text(VSMP_ADAPTER *pAd, char *text)
+static bool set_antenna_power_by_text(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd), power = s8(parse_number(text));
     if (band < 0)
-        return FALSE;
+        return false;
     ECHO("SetATETxPower%u: Power%u = %s\n", ANTENNA, ANTENNA, text_or_empty(text));
     return SetPower(pAd, ATE_TXPOWER{.Power = u32(power), .Band = u8(band)}) == 0;
 }
-int SetATETxPower0(VSMP_ADAPTER *pAd, char *text) { return set_antenna_power_by_text<0, QL_ATESetTxPower0>(pAd, text); }
+bool SetATETxPower0(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_antenna_power_by_text<0, QL_ATESetTxPower0>(pAd, text);
+}
 
-int SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
+bool SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr s32 by_extension = 1; // with this mode, the value is the index of a spatial extension
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
-        return FALSE;
+        return false;
     if (is_null_or_empty(text)) {
         REFUSE("%s: No parameters!! \n", __func__);
-        return FALSE;
+        return false;
     }
     const bool has_mode = os_str_chr(text, ':');
     ECHO(has_mode ? "%s: Mode:Value = %s\n" : "%s: Ant = %s\n", __func__, text);
@@ -420,7 +423,7 @@ int SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
     return QL_ATESetTxAntenna(pAd, selection, u8(band)) == 0;
 }
 
-int SetATERxAntenna(VSMP_ADAPTER *pAd, char *text)
+bool SetATERxAntenna(VSMP_ADAPTER *pAd, char *text)
 {
     static constexpr NUMBER_ROW row{.name = "SetATERxAntenna",
                                     .line = "%s: Ant = %s\n",
@@ -431,7 +434,7 @@ int SetATERxAntenna(VSMP_ADAPTER *pAd, char *text)
 }
 
 // --- registers and the EEPROM image ---------------------------------------------------------------------------------
-static int SetATEReadRF(VSMP_ADAPTER *pAd, char *)
+static bool SetATEReadRF(VSMP_ADAPTER *pAd, char *)
 {
     return ShowAllRF.operation(pAd); // returns FALSE if a register could not be read
 }
@@ -444,12 +447,12 @@ void EEReadAll(VSMP_ADAPTER *pAd, std::span<u16, IMAGE_WORDS> words)
         vs54xx_eeprom_read16(pAd, u16(2 * i), &words[i]);
 }
 
-static int SetATEReadE2p(VSMP_ADAPTER *pAd, char *)
+static bool SetATEReadE2p(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 in_line = 16;
     u16 *words;
     if (os_alloc_mem_suspend(pAd, &words, IMAGE_WORDS * sizeof *words) != STATUS_OK)
-        return FALSE;
+        return false;
     os_zero_mem(words, IMAGE_WORDS * sizeof *words);
     EEReadAll(pAd, std::span<u16, IMAGE_WORDS>{words, IMAGE_WORDS});
     for (u32 i = 0; i < IMAGE_WORDS; i++) {
@@ -458,7 +461,7 @@ static int SetATEReadE2p(VSMP_ADAPTER *pAd, char *)
             LOG_PIECE(LOG_BF, LOG_OFF, "\n");
     }
     os_free_mem(words);
-    return TRUE;
+    return true;
 }
 
 static constexpr char IMAGE_FILE[] = "/etc/wireless/VS5460AP/e2p.bin";
@@ -478,15 +481,15 @@ static bool read_eeprom_image_file(std::span<u8> image)
     return length == s32(image.size());
 }
 
-static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
+static bool SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 size = 1024, written = 512; // bytes: size of the file, and how many of them are written
     const s32 wanted = parse_number(text);
     ECHO("===> %s (value=%d)\n\n", __func__, wanted);
     u8 *image;
     if (os_alloc_mem_suspend(pAd, &image, size) != STATUS_OK)
-        return FALSE;
-    int done = wanted && read_eeprom_image_file({image, size});
+        return false;
+    bool done = wanted && read_eeprom_image_file({image, size});
     for (u16 at = 0; done && at < written && pAd->chipOps.eewrite; at += 2)
         done = pAd->chipOps.eewrite(pAd, at, u16(image[at] | image[at + 1] << 8)) == 0;
     os_free_mem(image);

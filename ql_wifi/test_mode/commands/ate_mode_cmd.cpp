@@ -20,30 +20,30 @@ namespace {
 constexpr u32 TX_MODE = 3;
 constexpr u32 CONTINUOUS = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXFRAME;
 
-int start_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
+Status start_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
-    const int status = QL_ATEStartContinousTx(pAd, TX_MODE, band);
+    const Status status = QL_ATEStartContinousTx(pAd, TX_MODE, band);
     if (status == 0)
         pAd->ATECtrl.Band[band].Mode |= CONTINUOUS;
     return status;
 }
 
-int stop_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
+Status stop_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     u32 &mode = pAd->ATECtrl.Band[band].Mode;
     // Without ATE_MODE_BIT_TXCONT, no carrier is sent. ATE_MODE_BIT_TXFRAME then stays set, because it belongs to test
     // frames or a tone. The command "TXSTOP" ends these.
     if (!(mode & ATE_MODE_BIT_TXCONT))
-        return 0;
+        return STATUS_OK;
     LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");
-    if (const int status = QL_ATEStopContinousTx(pAd, TX_MODE, band))
+    if (const Status status = QL_ATEStopContinousTx(pAd, TX_MODE, band))
         // The carrier may still be sent: TXCONT stays set, and the end of the test tries to stop the carrier again.
         return status;
     mode &= ~CONTINUOUS;
-    return 0;
+    return STATUS_OK;
 }
 
-int set_tone_power(VSMP_ADAPTER *pAd, s8 power)
+Status set_tone_power(VSMP_ADAPTER *pAd, s8 power)
 {
     constexpr s8 highest = 31;
     return power >= highest ? QL_ATESetTxTonePower(pAd, 15, (power - 30) * 2)
@@ -51,13 +51,13 @@ int set_tone_power(VSMP_ADAPTER *pAd, s8 power)
 }
 
 template <u32 MODE_BIT, u32 FIRST, u32 SECOND> // FIRST, SECOND: tone types for antenna 1 and antenna 2
-int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
+Status start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
-    if (const int refused = ate_check_start_allowed(pAd, band, ATE_START_CARRIER))
+    if (const Status refused = ate_check_start_allowed(pAd, band, ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     const s32 antenna = info.TxAntennaSel; // 1 or 2: a single antenna
-    int status;
+    Status status;
     if (antenna == 1 || antenna == 2) {
         status = QL_ATEStartTxTone(pAd, antenna == 1 ? FIRST : SECOND);
         status = first_failure(status, set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna - 1]));
@@ -72,14 +72,14 @@ int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
 
 // --- calibrations ---------------------------------------------------------------------------------------------------
 template <auto Store, u32 BANDS>
-int run_calibration(VSMP_ADAPTER *pAd, u8, const char *)
+Status run_calibration(VSMP_ADAPTER *pAd, u8, const char *)
 {
     return Store(pAd, BANDS);
 }
 constexpr u32 BOTH = 2;
 
 template <u8 CAL_ID>
-int run_pre_calibration(VSMP_ADAPTER *pAd, u8, const char *parameter)
+Status run_pre_calibration(VSMP_ADAPTER *pAd, u8, const char *parameter)
 {
     s32 group = 0;
     if (parse_number_list(parameter, {&group, 1}))
@@ -87,7 +87,7 @@ int run_pre_calibration(VSMP_ADAPTER *pAd, u8, const char *parameter)
     return QlATE_Pre_Cal_Proc(pAd, CAL_ID, u32(group));
 }
 
-int write_pa_trim_values(VSMP_ADAPTER *pAd, u8, const char *parameter)
+Status write_pa_trim_values(VSMP_ADAPTER *pAd, u8, const char *parameter)
 {
     s32 items[4] = {};
     const u32 num = read_number_list(parameter, items, 16, '-');
@@ -101,18 +101,18 @@ int write_pa_trim_values(VSMP_ADAPTER *pAd, u8, const char *parameter)
 }
 
 // --- MU-MIMO and beamforming ----------------------------------------------------------------------------------------
-int set_mu_and_explicit_bf_enabled(VSMP_ADAPTER *pAd, bool on)
+Status set_mu_and_explicit_bf_enabled(VSMP_ADAPTER *pAd, bool on)
 {
     constexpr u8 users = 4;
     pAd->ATECtrl.MuEnable = pAd->ATECtrl.Band[0].ETxBf = on;
     pAd->ATECtrl.MuUsers = on ? users : 0;
-    return 0;
+    return STATUS_OK;
 }
 template <u8 ON>
-int set_explicit_bf_enabled(VSMP_ADAPTER *pAd, u8, const char *)
+Status set_explicit_bf_enabled(VSMP_ADAPTER *pAd, u8, const char *)
 {
     pAd->ATECtrl.Band[0].ETxBf = ON;
-    return 0;
+    return STATUS_OK;
 }
 
 // --- the command "ATE" ----------------------------------------------------------------------------------------------
@@ -121,17 +121,17 @@ enum CONDITION : u8 { ALWAYS, IN_TEST, NOT_JUST_STARTED, NO_TEST };
 struct MODE_ROW {
     const char *keyword;
     CONDITION condition;
-    int (*act)(VSMP_ADAPTER *, u8 band, const char *parameter); // returns 0 or an error status
+    Status (*act)(VSMP_ADAPTER *, u8 band, const char *parameter); // returns 0 or an error status
     bool takes_parameter = false; // the parameter follows the keyword after one separator character
 };
 
 template <auto Operation>
-int run_on_card(VSMP_ADAPTER *pAd, u8, const char *)
+Status run_on_card(VSMP_ADAPTER *pAd, u8, const char *)
 {
     return Operation(pAd);
 }
 template <auto Operation>
-int run_on_band(VSMP_ADAPTER *pAd, u8 band, const char *)
+Status run_on_band(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     return Operation(pAd, band);
 }
@@ -161,7 +161,7 @@ constexpr MODE_ROW kModes[] = {
     {"MUENABLE", ALWAYS, [](VSMP_ADAPTER *pAd, u8, const char *) { return set_mu_and_explicit_bf_enabled(pAd, true); }},
     {"MUDISABLE", ALWAYS,
      [](VSMP_ADAPTER *pAd, u8, const char *) {
-         const int status = set_mu_and_explicit_bf_enabled(pAd, false);
+         const Status status = set_mu_and_explicit_bf_enabled(pAd, false);
          return first_failure(status, AsicSetMacTxRx(pAd, 1, TRUE));
      }},
     {"BFENABLE", ALWAYS, set_explicit_bf_enabled<1>},
@@ -211,31 +211,31 @@ bool is_ate_mode_condition_met(CONDITION condition, const ATE_BAND_INFO &band)
 
 } // namespace
 
-int SetATE(VSMP_ADAPTER *pAd, char *text)
+bool SetATE(VSMP_ADAPTER *pAd, char *text)
 {
     const char *mode = text_or_empty(text), *parameter = nullptr;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
-        return FALSE;
+        return false;
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, mode);
     const MODE_ROW *row = find_ate_mode(mode, &parameter);
     if (!row || !is_ate_mode_condition_met(row->condition, pAd->ATECtrl.Band[band])) {
         LOG(LOG_BF, LOG_ERROR, "%s: do nothing(param = (%s), mode = (%d))\n", __func__, mode,
             pAd->ATECtrl.Band[0].Mode);
-        return TRUE;
+        return true;
     }
-    const int status = row->act(pAd, u8(band), parameter);
+    const Status status = row->act(pAd, u8(band), parameter);
     if (status)
         LOG(LOG_BF, LOG_ERROR, "%s RF-test stop fail, ret:%d\n", __func__, status);
     return status == 0;
 }
 
 // --- commands that set the channel ----------------------------------------------------------------------------------
-int SetATEChannel(VSMP_ADAPTER *pAd, char *text)
+bool SetATEChannel(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
-        return FALSE;
+        return false;
     LOG(LOG_BF, LOG_OFF, "%s, band:%x: Channel = %s\n", __func__, band, text_or_empty(text));
     enum { CHANNEL, CHANNEL_BAND, PRI_SEL, CHANNEL_2, NUM };
     s32 number[NUM] = {};
@@ -244,23 +244,23 @@ int SetATEChannel(VSMP_ADAPTER *pAd, char *text)
     info.Channel = u8(number[CHANNEL]);
     info.Channel2 = u8(number[CHANNEL_2]);
     if (QL_ATESetChannel(pAd, u8(band), u32(number[PRI_SEL]), u8(number[CHANNEL_BAND])) == 0)
-        return TRUE;
+        return true;
     LOG(LOG_BF, LOG_ERROR, "%s, format: ch:ch_band:pri_sel:ch_2\n", __func__);
-    return FALSE;
+    return false;
 }
 
-static int SetATETxBw(VSMP_ADAPTER *pAd, char *text)
+static bool SetATETxBw(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
-        return FALSE;
+        return false;
     LOG(LOG_BF, LOG_OFF, "%s: Bw = %s\n", __func__, text_or_empty(text));
     const u32 bw = u32(parse_number(text));
     pAd->ATECtrl.Band[band].PerPktBW = ate_channel_to_frame_bw(u8(bw));
     return QL_ATESetBW(pAd, bw, u8(band)) == 0;
 }
 
-static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
+static bool set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, CHANNEL, CHANNEL_2, SYS_BW, PKT_BW, PRI_SEL, REASON, CHANNEL_BAND, NUM };
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
@@ -268,13 +268,13 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
     const u32 num = read_number_list(text, number);
     ATE_BAND_INFO *band = num < NUM ? nullptr : find_ate_band(pAd, number[BAND]);
     if (!band)
-        return FALSE;
+        return false;
     ate_set_bandwidths(band, __func__, u32(number[SYS_BW]), u32(number[PKT_BW]));
     band->Channel = u8(number[CHANNEL]);
     band->Channel2 = u8(number[CHANNEL_2]);
     band->PriSel = u8(number[PRI_SEL]);
     band->ChannelBand = u8(number[CHANNEL_BAND]);
-    const int status = QL_ATESetChannel(pAd, u8(number[BAND]), band->PriSel, band->ChannelBand);
+    const Status status = QL_ATESetChannel(pAd, u8(number[BAND]), band->PriSel, band->ChannelBand);
     LOG_PIECE(LOG_BF, LOG_OFF, "%s:len:%x, band_idx:%x, ch0:%u, ch1:%u, sys_bw:%x, bw_conver:%x, ", __func__, num,
               number[BAND], band->Channel, band->Channel2, number[SYS_BW], band->BW);
     LOG_PIECE(LOG_BF, LOG_OFF, "perpkt_bw:%x, pri_sel:%x, pri_ch:%u\n", number[PKT_BW], band->PriSel, 0);
@@ -282,17 +282,17 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
 }
 
 // --- the command that starts a transmission -------------------------------------------------------------------------
-static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
+static bool set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
     s32 number[NUM];
     ATE_BAND_INFO *band = read_number_list(text, number) < NUM ? nullptr : find_ate_band(pAd, number[BAND]);
     if (!band || ate_check_start_allowed(pAd, number[BAND], ATE_START_FRAMES))
-        return FALSE;
+        return false;
     if (ate_mcs32_lacks_40mhz(*band, u8(number[MCS]))) {
         LOG(LOG_BF, LOG_ERROR, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
-        return FALSE;
+        return false;
     }
 
     const u8 band_idx = u8(number[BAND]);
@@ -310,7 +310,7 @@ static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
     band->Sgi = u8(number[GI]);
     pAd->ATECtrl.Wcid = u8(number[WCID]);
 
-    int status = QL_ATESetTxPower0(
+    Status status = QL_ATESetTxPower0(
         pAd,
         {.Power = u32(number[POWER]), .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
     if (status == 0)

@@ -209,7 +209,7 @@ void show_peer(const Peer &peer, u32 level)
 
 } // namespace
 
-int SetATEAssocProc(VSMP_ADAPTER *pAd, char *text)
+bool SetATEAssocProc(VSMP_ADAPTER *pAd, char *text)
 {
     os_zero_mem(&pAd->ManualPeer, sizeof pAd->ManualPeer);
     for (const char *item = text_or_empty(text); *item;) {
@@ -221,12 +221,12 @@ int SetATEAssocProc(VSMP_ADAPTER *pAd, char *text)
     return ate_apply_manual_peer(pAd, LOG_TRACE);
 }
 
-int ate_apply_manual_peer(VSMP_ADAPTER *pAd, u32 log_level)
+bool ate_apply_manual_peer(VSMP_ADAPTER *pAd, u32 log_level)
 {
     const Peer &peer = pAd->ManualPeer;
     show_peer(peer, log_level);
     if (!SetATEApplyStaToMacTblEntry(pAd))
-        return FALSE;
+        return false;
     const u8 mcs = u8(peer.MaxRateMcs), nsts = get_nsts_by_mcs(peer.MaxRateMode, mcs, 0, peer.Nss);
     u32 rates[RATE_TABLE_SIZE];
     for (u32 &rate : rates)
@@ -236,28 +236,28 @@ int ate_apply_manual_peer(VSMP_ADAPTER *pAd, u32 log_level)
     return SetATEApplyStaToAsic(pAd);
 }
 
-int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *pAd)
+bool SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *pAd)
 {
     const Peer &peer = pAd->ManualPeer;
     if (peer.Wcid >= MAX_LEN_OF_MAC_TABLE || ate_is_ap_station(pAd, peer.Wcid))
-        return FALSE;
+        return false;
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[peer.Wcid];
     const u8 *map = peer.VhtMcsSet; // bytes 0 and 1: MCS map for receiving, bytes 4 and 5: MCS map for sending
     entry.VhtCapInfo = peer.VhtCapInfo;
     entry.HtCapInfo = peer.HtCapInfo;
     entry.VhtRxMcsMap = u16(map[0] | map[1] << 8);
     entry.VhtTxMcsMap = u16(map[4] | map[5] << 8);
-    return TRUE;
+    return true;
 }
 
-int SetATEApplyStaToAsic(VSMP_ADAPTER *pAd)
+bool SetATEApplyStaToAsic(VSMP_ADAPTER *pAd)
 {
     constexpr u8 group_own_mac = 14, density = 3;
     const Peer &peer = pAd->ManualPeer;
     const u32 num = pAd->chipCap.wtbl_entry_num;
     if (!num) {
         LOG(LOG_CFG, LOG_ERROR, "%s():PSE not init yet!\n", __func__);
-        return FALSE;
+        return false;
     }
     WCID_TABLE_INFO info{.Wcid = u16(peer.Wcid < num ? peer.Wcid : 0),
                          .Aid = peer.Aid,
@@ -280,7 +280,7 @@ int SetATEApplyStaToAsic(VSMP_ADAPTER *pAd)
              info.MacAddrIdx);
     ate_mark_station_for_cleanup(pAd, u8(info.Wcid));
     QlAsicUpdateRxWCIDTable(pAd, info);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {{"ManualAssoc", SetATEAssocProc}};

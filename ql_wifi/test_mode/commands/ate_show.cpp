@@ -163,16 +163,16 @@ void show_band_details(Test &test, Band &band)
     print_fields(test, band, kTest);
 }
 
-int SetATEShow(VSMP_ADAPTER *pAd, char *text)
+bool SetATEShow(VSMP_ADAPTER *pAd, char *text)
 {
     if (is_null_or_empty(text)) {
         LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", __func__);
         LOG(LOG_ANY, LOG_ERROR, "%s: Please use parameter 0 for Summary INFO, 1 for Detail INFO!! \n", __func__);
-        return FALSE;
+        return false;
     }
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
-        return FALSE;
+        return false;
     s32 detailed = 0;
     for (u32 more = read_number_list(text, {&detailed, 1}); more > 1; more--)
         LOG(LOG_ANY, LOG_OFF, "%s: set wrong parameters\n", __func__);
@@ -183,11 +183,11 @@ int SetATEShow(VSMP_ADAPTER *pAd, char *text)
     show_band_summary(test, test.Band[band]);
     if (u8(detailed))
         show_band_details(test, test.Band[band]);
-    return TRUE;
+    return true;
 }
 
 // --- the command "ATEHELP" ------------------------------------------------------------------------------------------
-int SetATEHelp(VSMP_ADAPTER *, char *)
+bool SetATEHelp(VSMP_ADAPTER *, char *)
 {
     static constexpr const char *lines[] = {
         "ATE=ATESTART, ATESTOP, TXCONT, TXCARR, TXCARS, TXFRAME, RXFRAME\n",
@@ -218,7 +218,7 @@ int SetATEHelp(VSMP_ADAPTER *, char *)
     constexpr u32 longest = 2312;
     for (const char *line : lines)
         PRINT(line, longest);
-    return TRUE;
+    return true;
 }
 
 constexpr PRIV_CMD_ENTRY kSet[] = {{"ATESHOW", SetATEShow}, {"ATEHELP", SetATEHelp}};

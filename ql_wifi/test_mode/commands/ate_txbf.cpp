@@ -19,54 +19,54 @@
 #define PRINT(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
 
 // --- beamforming of test frames -------------------------------------------------------------------------------------
-static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
+static bool SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 {
     const u32 ways = u32(parse_number(text)); // bit 0: explicit, bit 1: implicit beamforming
     if (ways > 3) {
         LOG(LOG_BF, LOG_ERROR, "Set_ATE_TXBF_Proc: Invalid parameter %d\n", ways);
-        return FALSE;
+        return false;
     }
     pAd->ATECtrl.Band[0].ETxBf = ways & 1;
     pAd->ATECtrl.Band[0].ITxBf = u8(ways >> 1);
-    return TRUE;
+    return true;
 }
 
-static int SetATETxSoundingProc(VSMP_ADAPTER *pAd, char *text)
+static bool SetATETxSoundingProc(VSMP_ADAPTER *pAd, char *text)
 {
     PRINT("%s: SoundingMode = %s\n", __func__, text_or_empty(text));
     return QL_SetATESoundingProc(pAd, u8(parse_number(text))) == 0;
 }
 
 // --- phases of implicit beamforming ---------------------------------------------------------------------------------
-int SetATETxBfLnaGain(VSMP_ADAPTER *pAd, char *text)
+bool SetATETxBfLnaGain(VSMP_ADAPTER *pAd, char *text)
 {
     if (is_null_or_empty(text))
-        return FALSE;
+        return false;
     PRINT("%s\n", __func__);
     return CmdTxBfLnaGain(pAd, u8(parse_number(text))) == 0;
 }
 
-static int SetATEIBfGdCal(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEIBfGdCal(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[4];
     PRINT("%s\n", __func__);
     return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], 0) == 0;
 }
 
-int SetATEIBfInstCal(VSMP_ADAPTER *pAd, char *text)
+bool SetATEIBfInstCal(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[5];
     PRINT("%s\n", __func__);
     return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == 0;
 }
 
-int SetATEIBfPhaseComp(VSMP_ADAPTER *pAd, char *text)
+bool SetATEIBfPhaseComp(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[5]; // bandwidth, band, group, read_from_e2p, value2
     return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, b[0], b[2] == 1, b[1], b[2], b[3], b[4]) == 0;
 }
 
-static int SetATEIBfPhaseVerify(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEIBfPhaseVerify(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[6]; // group, group_l_m_h, sx2, value1 and value2 of the calibration, then read_from_e2p
     PRINT("%s\n", __func__);
@@ -74,7 +74,7 @@ static int SetATEIBfPhaseVerify(VSMP_ADAPTER *pAd, char *text)
            CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == 0;
 }
 
-int SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
+bool SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[3];
     return parse_hex_bytes(text, b) && iBFPhaseCalE2PUpdate(pAd, b[0], b[1], b[2]);
@@ -110,17 +110,17 @@ static bool set_bf_profile_invalid(VSMP_ADAPTER *pAd, u8 pfmu, u8 invalid)
 }
 
 // Writes the phase angles of a subcarrier: each antenna's angle relative to the last antenna.
-int SetATETxBfChanProfileUpdate(VSMP_ADAPTER *pAd, char *text)
+bool SetATETxBfChanProfileUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     enum { PFMU, SUBCARRIER, NEW_TAG, H11 = 4, H21 = 6, H31 = 8, H41 = 10, NUM };
     u16 value[NUM];
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0 || !parse_3_digit_hex_values(text, value))
-        return FALSE;
+        return false;
     PRINT("%s : i2AngleH11 = 0x%x, i2AngleH21 = 0x%x, i2AngleH31 = 0x%x, i2AngleH41 = 0x%x\n", __func__, value[H11],
           value[H21], value[H31], value[H41]);
     if (u8(value[NEW_TAG]) && !set_bf_profile_invalid(pAd, u8(value[PFMU]), TRUE))
-        return FALSE;
+        return false;
 
     const bool three = tx_path_num_of_band(pAd, u8(band)) == 3;
     const u32 last = three ? value[H31] : value[H41];
@@ -133,7 +133,7 @@ int SetATETxBfChanProfileUpdate(VSMP_ADAPTER *pAd, char *text)
     return Set_TxBfProfileDataWrite(pAd, angles);
 }
 
-int SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
+bool SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 as_beamformer = 1;
     u16 value[2]; // profile, subcarrier
@@ -149,13 +149,13 @@ struct PROFILE_KIND {
     const char *places;
 };
 
-static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)
+static bool set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)
 {
     constexpr u8 extensions[] = {24, 8, 16, 24}; // MCS of the sounding NDP; the index is `rows`
     u8 b[3];                                     // profile, an unused byte, columns
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0 || !parse_hex_bytes(text, b) || ate_is_ap_station(pAd, ATE_TEST_PEER))
-        return FALSE;
+        return false;
     const ATE_CTRL &test = pAd->ATECtrl;
     const u8 pfmu = b[0], columns = b[2];
     const u8 rows = band || test.TxBfInitMode ? u8(1) : u8(tx_path_num_of_band(pAd, u8(band)) - 1);
@@ -163,7 +163,7 @@ static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const
     const u8 bss = second, own_mac = second ? 17 : 0;
     const ADDRESS_TEXT address = format_address(test.Band[0].Addr1);
 
-    int done =
+    bool done =
         ate_run_commands(pAd,
                          "TxBfProfileTagPfmuIdx=%d,TxBfProfileTagBfType=%d,TxBfProfileTagBw=0,TxBfProfileTagSuMu=0,"
                          "TxBfProfileTagMemAlloc=%s,TxBfProfileTagMatrix=%.2x:%.2x:00:%.2x:00:00,"
@@ -192,28 +192,28 @@ static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const
     return done;
 }
 
-int SetATEIBfProfileUpdate(VSMP_ADAPTER *pAd, char *text)
+bool SetATEIBfProfileUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     return set_up_bf_profile_and_peer(
         pAd, text, {.is_explicit = 0, .memory = "00:04:00:05:00:06:00:07", .places = "04:00:05:00:06:00:07:00"});
 }
-int SetATEEBfProfileConfig(VSMP_ADAPTER *pAd, char *text)
+bool SetATEEBfProfileConfig(VSMP_ADAPTER *pAd, char *text)
 {
     return set_up_bf_profile_and_peer(
         pAd, text, {.is_explicit = 1, .memory = "00:00:00:01:00:02:00:03", .places = "00:00:01:00:02:00:03:00"});
 }
 
 // --- frames with and without beamforming ----------------------------------------------------------------------------
-int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
+bool SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 profile = 2;
     u8 b[3]; // 1 to send with beamforming, 0 to send without; WCID of the station; number of frames
     ATE_BAND_INFO *band = ate_band_of_request(pAd);
     if (!band || !parse_hex_bytes(text, b))
-        return FALSE;
+        return false;
     ATE_CTRL &test = pAd->ATECtrl;
     test.Wcid = b[1];
-    int done = ate_run_commands(pAd, "ATE=RXSTOP");
+    bool done = ate_run_commands(pAd, "ATE=RXSTOP");
     if (b[0]) {
         done &= set_bf_profile_invalid(pAd, profile, FALSE);
         test.BfEverEnabled = TRUE;
@@ -246,37 +246,37 @@ static void set_bf_certification_enabled(VSMP_ADAPTER *pAd, u8 on)
     PRINT("%s: BF certification On: %d !!!!!\n", "SetATESpeIdx", on);
 }
 
-static int SetATESpeIdx(VSMP_ADAPTER *pAd, char *text)
+static bool SetATESpeIdx(VSMP_ADAPTER *pAd, char *text)
 {
     u8 on;
     if (!parse_digit(__func__, text, &on))
-        return FALSE;
+        return false;
     set_bf_certification_enabled(pAd, on);
-    return TRUE;
+    return true;
 }
 
-static int SetATEEBFCE(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEEBFCE(VSMP_ADAPTER *pAd, char *text)
 {
     if (!parse_digit(__func__, text, &pAd->BfCertification))
-        return FALSE;
+        return false;
     PRINT("%s: eBF Certification: %d\n", __func__, pAd->BfCertification);
-    return TRUE;
+    return true;
 }
 
-static int SetATEEBFCEInfo(VSMP_ADAPTER *pAd, char *)
+static bool SetATEEBFCEInfo(VSMP_ADAPTER *pAd, char *)
 {
     PRINT("%s: eBF Certification: %d\n", __func__, pAd->BfCertification);
     PRINT("%s: BF certification On: %d !!!!!\n", __func__, pAd->BfCertificationOn);
-    return TRUE;
+    return true;
 }
 
-static int SetATEEBfTx(VSMP_ADAPTER *pAd, char *text)
+static bool SetATEEBfTx(VSMP_ADAPTER *pAd, char *text)
 {
     static constexpr u8 golden_device[ADDR_LEN] = {0x00, 0x11, 0x11, 0x11, 0x11, 0x11};
     u8 on;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0 || !parse_digit(__func__, text, &on))
-        return FALSE;
+        return false;
     PRINT("%s: BandIdx = %d \n", __func__, band);
     pAd->ATECtrl.Band[band].ETxBf = on;
     PRINT(band ? "%s: Info->eTxBf = %d !!!!! \n" : "%s: ATECtrl->eTxBf = %d !!!!! \n", __func__, on);
@@ -286,7 +286,7 @@ static int SetATEEBfTx(VSMP_ADAPTER *pAd, char *text)
     return QL_ATEGenPkt(pAd, u8(band)) == 0;
 }
 
-static int SetATEEBFCEHelp(VSMP_ADAPTER *, char *)
+static bool SetATEEBFCEHelp(VSMP_ADAPTER *, char *)
 {
     static constexpr char rule[] = "=====================================================================\n";
     static constexpr struct {
@@ -325,7 +325,7 @@ static int SetATEEBFCEHelp(VSMP_ADAPTER *, char *)
     PRINT(" 3. Set the TX power DAC value for OFDM 54M: iwpriv vn0 set ATETXPOW0=...\n");
     PRINT(" 4. Restart continuous packet TX: iwpriv vn0 set ATE=TXFRAMESKB\n");
     PRINT(rule);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

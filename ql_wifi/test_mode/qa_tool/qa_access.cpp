@@ -33,13 +33,13 @@ int PQT_MacBbpRegWrite(VSMP_ADAPTER *pAd, QaCall &qa)
 
 REG_ACCESS RegPair[128]; // used by one command at a time: ioctls hold the RTNL lock
 
-int VSMP_IO_MCU_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
+Status VSMP_IO_MCU_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
 {
     for (u32 left = length / 4; left;) {
         const u32 num = std::min<u32>(left, std::size(RegPair));
         for (u32 i = 0; i < num; i++)
             RegPair[i] = {.Address = address + 4 * i, .Value = 0};
-        if (const int status = QlCmdMultipleMacRegAccessRead(pAd, RegPair, num))
+        if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, RegPair, num))
             return status;
         for (u32 i = 0; i < num; i++) {
             LOG(LOG_BF, LOG_INFO, "%s: Offset = %x, Value = %x\n", __func__, RegPair[i].Address, RegPair[i].Value);
@@ -48,12 +48,12 @@ int VSMP_IO_MCU_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
         address += 4 * num;
         left -= num;
     }
-    return 0;
+    return STATUS_OK;
 }
 
 // Reads consecutive words of the chip. The firmware reads them if there are two words or more, the address is outside
 // the register window, and the firmware's RF test is not in mode 3. Otherwise, the driver reads them itself.
-int VSMP_IO_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
+Status VSMP_IO_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
 {
     u32 offset = address;
     if (length >= 8 && address && !ql_mac_cr_range_mapping(pAd, &offset) &&
@@ -64,7 +64,7 @@ int VSMP_IO_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
         LOG(LOG_BF, LOG_TRACE, "%s: Offset = %x, Value = %x\n", __func__, address, value);
         to[i] = value;
     }
-    return 0;
+    return STATUS_OK;
 }
 
 int PQT_MacBbpRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -74,7 +74,7 @@ int PQT_MacBbpRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 address = align_down_to_word(qa.read_word()), length = 4 * qa.read_halfword();
     if (length > 4 * most)
         return PQT_STATUS_FAIL;
-    const int status = VSMP_IO_READ_BULK(pAd, reinterpret_cast<be32 *>(qa.reply_space().data()), address, length);
+    const Status status = VSMP_IO_READ_BULK(pAd, reinterpret_cast<be32 *>(qa.reply_space().data()), address, length);
     qa.extend_reply(length);
     return status;
 }
@@ -119,7 +119,7 @@ int PQT_RfRegBulkWrite(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 // --- the EEPROM image ----------------------------------------------------------------------------------------------
-int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+Status write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : STATUS_FAIL;
 }
@@ -180,11 +180,11 @@ int PQT_ReadBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
-int write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
+Status write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
 {
     if (pAd->chipOps.eewrite_with_range) // one write for all words, because each write logs a line
         return pAd->chipOps.eewrite_with_range(pAd, offset, u16(bytes.size()), bytes.data());
-    int status = 0;
+    Status status = STATUS_OK;
     for (u32 i = 0; i < bytes.size() && status == 0; i += 2)
         status = write_eeprom_word(pAd, u16(offset + i), u16(bytes[i] | bytes[i + 1] << 8));
     return status;
@@ -220,7 +220,7 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     if (end == EEPROM_SIZE)
         // Fails if the EEPROM store is no flash. In this case, the tool writes the image by PQT_WriteBufferDone().
         ignore_failure(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer));
-    const int status = length == block ? 0 : write_eeprom_words(pAd, offset, {image->bytes(0), length});
+    const Status status = length == block ? STATUS_OK : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);
     return status;
 }
@@ -246,7 +246,7 @@ int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
     if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     ATE_EFUSE_POWER found{};
-    const int status = QL_ATEGetTxPower(pAd, channel, u8(band), channel_band, &found);
+    const Status status = QL_ATEGetTxPower(pAd, channel, u8(band), channel_band, &found);
     qa.put_word(found.EfuseAddr);
     qa.put_word(found.Power);
     return status;
@@ -266,7 +266,8 @@ int PQT_GetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
     if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     u32 on = 0;
-    const int status = is_ql5290(pAd) && type != always_off ? QL_ATEGetCfgOnOff(pAd, type, u8(band), &on) : 0;
+    const Status status =
+        is_ql5290(pAd) && type != always_off ? QL_ATEGetCfgOnOff(pAd, type, u8(band), &on) : STATUS_OK;
     qa.put_word(on);
     return status;
 }
@@ -274,7 +275,7 @@ int PQT_GetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_GetFreqOffset(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     u32 offset = 0;
-    const int status = QL_ATEGetTxFreqOffset(pAd, &offset);
+    const Status status = QL_ATEGetTxFreqOffset(pAd, &offset);
     qa.put_word(offset);
     return status;
 }
@@ -310,8 +311,8 @@ int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
     if (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER))
         return PQT_STATUS_FAIL;
-    const int status = QL_ATESetDBDCTxTonePower(pAd, power1, power2, tone.AntIndex, u8(band));
-    const int sent = QL_ATEDBDCTxTone(pAd, tone); // sent even after a failure, since the command may stop a tone
+    const Status status = QL_ATESetDBDCTxTonePower(pAd, power1, power2, tone.AntIndex, u8(band));
+    const Status sent = QL_ATEDBDCTxTone(pAd, tone); // sent even after a failure, since the command may stop a tone
     return status ? status : sent;
 }
 
@@ -329,7 +330,7 @@ int PQT_DBDCContinuousTX(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
     if (!control)
         return QL_ATEStopContinousTx(pAd, tx_mode, u8(band_idx));
-    if (const int refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_CARRIER))
+    if (const Status refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     band.TxMode = phy_mode;

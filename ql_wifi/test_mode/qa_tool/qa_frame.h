@@ -25,13 +25,12 @@ struct PQT_FRAME {
 };
 WIRE_SIZE(PQT_FRAME, 2060);
 
-enum : int { // status of a reply. All other values are error codes of the functions that a command calls
-    PQT_STATUS_OK = 0,
-    PQT_STATUS_FAIL = 1,
-    PQT_STATUS_BAD_PARAM = 2, // invalid parameters; nothing was done
-    PQT_STATUS_REFUSED = -1,
-    PQT_NO_REPLY = -0x7FFFFFFF, // no reply: the tool's buffer stays unchanged
-};
+// Status of a reply. All other values are error codes of the functions that a command calls.
+constexpr int PQT_STATUS_OK = 0;
+constexpr int PQT_STATUS_FAIL = 1;
+constexpr int PQT_STATUS_BAD_PARAM = 2; // invalid parameters; nothing was done
+constexpr int PQT_STATUS_REFUSED = -1;
+constexpr int PQT_NO_REPLY = -0x7FFFFFFF; // no reply: the tool's buffer stays unchanged
 
 // Reads the parameters of a command one by one, and writes the values of the reply. A missing parameter reads as 0. A
 // value that does not fit into the reply is dropped.

@@ -20,36 +20,36 @@ enum : u8 {
     RECEPTION = 0xFF, // the text is always "RXFRAME"
 };
 struct STEP {
-    int (*run)(VSMP_ADAPTER *, char *text);
+    bool (*run)(VSMP_ADAPTER *, char *text);
     u8 values;
     bool allowed_without_test = false;
     const char *refusal = nullptr; // error line if the step fails
 };
 
-int update_and_apply_implicit_profile(VSMP_ADAPTER *pAd, char *text)
+bool update_and_apply_implicit_profile(VSMP_ADAPTER *pAd, char *text)
 {
     char apply[] = "01:00:01:00:01";
     if (!SetATEIBfProfileUpdate(pAd, text))
-        return FALSE;
+        return false;
     if (Set_TxBfTxApply(pAd, apply))
-        return TRUE;
+        return true;
     LOG(LOG_BF, LOG_ERROR, " IBF flag setting in WTBL is failed!!\n");
-    return FALSE;
+    return false;
 }
 
 // Starts a calibration of the phases. The firmware reports the result later, and the tool requests it with
 // pqt_iBFResult_ext().
-int start_phase_calibration(VSMP_ADAPTER *pAd, char *text)
+bool start_phase_calibration(VSMP_ADAPTER *pAd, char *text)
 {
     u32 &mode = pAd->ATECtrl.Band[0].Mode;
     mode |= ATE_MODE_BIT_IBF_PENDING;
     if (SetATEIBfInstCal(pAd, text))
-        return TRUE;
+        return true;
     mode &= ~ATE_MODE_BIT_IBF_PENDING;
-    return FALSE;
+    return false;
 }
 
-int write_phases_to_eeprom(VSMP_ADAPTER *pAd, char *text)
+bool write_phases_to_eeprom(VSMP_ADAPTER *pAd, char *text)
 {
     pAd->IBfPhases.AnyFailed = FALSE; // the phases are then stored even if a group has failed its verification
     return SetATETxBfPhaseE2pUpdate(pAd, text);
@@ -166,7 +166,7 @@ int pqt_iBFChanProfUpdateAll_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     const u8 profile = qa.read_word_as_u8();
     for (u32 i = 0; i < unused; i++)
         qa.read_word();
-    const int sent = TxBfProfileDataWrite20MAll(pAd, profile, qa.unread_parameters().data());
+    const bool sent = TxBfProfileDataWrite20MAll(pAd, profile, qa.unread_parameters().data());
     if (!sent) {
         LOG(LOG_BF, LOG_ERROR, " SetATETxBfChanProfileUpdate is failed!!\n");
         return PQT_STATUS_FAIL;

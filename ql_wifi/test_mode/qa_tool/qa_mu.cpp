@@ -146,16 +146,16 @@ int PQT_MUGetInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
     const u16 group = qa.read_halfword();
     LOG(LOG_BF, LOG_TRACE, "%s, gid:%u\n", __func__, group);
     MU_STRUCT_INIT_MCS result{};
-    const int status = pqt_wifi_test_mu_get_init_mcs(pAd, group, &result);
+    const Status status = pqt_wifi_test_mu_get_init_mcs(pAd, group, &result);
     qa.put_bytes(&result, sizeof result);
     return status;
 }
 
 template <class Report>
-int put_lq_report(VSMP_ADAPTER *pAd, QaCall &qa, int (*ask)(VSMP_ADAPTER *, Report *))
+Status put_lq_report(VSMP_ADAPTER *pAd, QaCall &qa, Status (*ask)(VSMP_ADAPTER *, Report *))
 {
     Report report{};
-    const int status = ask(pAd, &report);
+    const Status status = ask(pAd, &report);
     show_words(LOG_OFF, &report, sizeof report);
     qa.put_bytes(&report, sizeof report);
     return status;
@@ -171,7 +171,7 @@ int PQT_MUGetQD(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u8 subcarrier = qa.read_word_as_u8();
     MU_STRUCT_MU_QD report{};
-    const int status = [&] {
+    const Status status = [&] {
         const QuietLog quiet;
         return pqt_wifi_test_mu_get_qd(pAd, subcarrier, &report);
     }();
@@ -188,10 +188,10 @@ constexpr QA_COMMAND kMuMimo[] = {
 };
 
 // --- 0x1580: captures of the spectrum ------------------------------------------------------------------------------
-int put_capture_status(VSMP_ADAPTER *pAd, QaCall &qa)
+Status put_capture_status(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     ICAP_STATUS result{};
-    const int status = QL_ATEGetCapWiFiSpectrum(pAd, &result);
+    const Status status = QL_ATEGetCapWiFiSpectrum(pAd, &result);
     LOG(LOG_BF, LOG_TRACE, "%s, StartAddr1:%02x StartAddr2:%02x StartAddr3:%02x EndAddr:%02x StopAddr:%02x Wrap:%02x\n",
         "PQT_CapWiFiSpectrum", u32(result.StartAddr1), u32(result.StartAddr2), u32(result.StartAddr3),
         u32(result.EndAddr), u32(result.StopAddr), u32(result.Wrap));

@@ -28,14 +28,14 @@ int PQT_CloseAdapter(VSMP_ADAPTER *pAd, QaCall &)
 
 int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    if (const int refused = ate_check_start_allowed(pAd, qa.band, ATE_START_FRAMES))
+    if (const Status refused = ate_check_start_allowed(pAd, qa.band, ATE_START_FRAMES))
         return refused;
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BAND_INFO &band = ate.Band[qa.band];
     band.TxCount = qa.read_word();
     band.TxLength = qa.read_halfword();
     ate.ToolTxStart = 1;
-    const int status = QL_ATEStartTx(pAd, qa.band);
+    const Status status = QL_ATEStartTx(pAd, qa.band);
     // ToolTxStart is always 1 here: PQT_StopTx() clears it, but the RTNL lock lets only one command run at a time
     if (status == 0 && ate.ToolTxStart)
         ate.ToolTxRuns = 1;
@@ -55,7 +55,7 @@ int PQT_StartRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStartRx(pAd, qa.ba
 int PQT_StopTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     pAd->ATECtrl.ToolTxStart = 0;
-    const int status = ate_stop_frames_and_mps(pAd, qa.band);
+    const Status status = ate_stop_frames_and_mps(pAd, qa.band);
     pAd->ATECtrl.ToolTxRuns = 0;
     return status;
 }
@@ -202,7 +202,7 @@ int PQT_ResetTxRxCounter(VSMP_ADAPTER *pAd, QaCall &)
     int status = PQT_STATUS_OK;
     for (u8 band = 0; band < ate_band_count(pAd); band++) {
         for (const u8 on : {0, 1}) // switching the PHY counters off and on clears them
-            if (const int failed = QlCmdSetPhyCounter(pAd, on, band); status == 0)
+            if (const Status failed = QlCmdSetPhyCounter(pAd, on, band); status == 0)
                 status = failed;
         pAd->ATECtrl.Band[band].TxDoneCount = 0;
     }
@@ -241,7 +241,7 @@ int PQT_SetFAGCRssiPath(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%d, FAGC_Path%d\n", __func__, band, path);
     if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
-    const int status = QlCmdSetFAGCPath(pAd, path, u8(band));
+    const Status status = QlCmdSetFAGCPath(pAd, path, u8(band));
     if (status == 0)
         pAd->ATECtrl.Band[band].FagcRssiPath = path;
     return status;
@@ -265,7 +265,7 @@ constexpr QA_COMMAND kStatistics[] = {
 int PQT_GetThermalValue(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     u32 &value = pAd->ATECtrl.Band[0].ThermalValue;
-    const int status = QlCmdGetThermalSensorResult(pAd, 0, &value);
+    const Status status = QlCmdGetThermalSensorResult(pAd, 0, &value);
     qa.put_word(value);
     return status;
 }

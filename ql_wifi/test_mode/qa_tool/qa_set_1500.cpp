@@ -20,7 +20,7 @@ namespace {
 int PQT_GetFWInfo(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     u8 info[36] = {};
-    const int status = QL_ATEGetFWInfo(pAd, info);
+    const Status status = QL_ATEGetFWInfo(pAd, info);
     qa.put_bytes(info, sizeof info);
     return status;
 }
@@ -32,7 +32,7 @@ constexpr auto PQT_SetDPD = set_feature_enabled_on_paths<QL_ATESetDPD>;
 // --- carriers and tones --------------------------------------------------------------------------------------------
 int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    if (const int refused = ate_check_start_allowed(pAd, 0, ATE_START_CARRIER))
+    if (const Status refused = ate_check_start_allowed(pAd, 0, ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
     band.TxMode = qa.read_word_as_u8();
@@ -76,7 +76,7 @@ int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
     if (known && mode)
         // Set before the command: if the firmware's answer is lost, the end of the test still ends the RF test.
         band_mode = kept | modes[mode];
-    const int status = QlCmdRfTestSwitchMode(pAd, known ? mode : 0, u8(length), 8);
+    const Status status = QlCmdRfTestSwitchMode(pAd, known ? mode : 0, u8(length), 8);
     if (known && !mode && status == 0)
         band_mode = kept;
     msleep(100);
@@ -155,7 +155,7 @@ int set_mps_items(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_FAIL;
     for (u32 i = 0; i < count; i++)
         values[i] = setter->type == ATE_MPS_PARAM_PKT_BW ? decode_mps_bandwidth(qa.read_word()) : qa.read_word();
-    const int status = QL_MPSSetParm(pAd, setter->type, u8(band), {values, count});
+    const Status status = QL_MPSSetParm(pAd, setter->type, u8(band), {values, count});
     os_free_mem(values);
     LOG(LOG_BF, LOG_TRACE, "%s, len:%u, MPS_CNT:%u\n", setter->name, count, pAd->ATECtrl.Band[0].Mps.mps_cnt);
     return status;
@@ -302,7 +302,7 @@ int PQT_HIFTestSetStartLoopback(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_HIFTestSetStopLoopback(VSMP_ADAPTER *pAd, QaCall &)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    const int status = ate.Loopback.IsRunning ? LoopBack_Stop(pAd) : 0;
+    const Status status = ate.Loopback.IsRunning ? LoopBack_Stop(pAd) : STATUS_OK;
     ate.Loopback.DebugMode = 0;
     ate.TxDoneMode = ATE_TX_DONE_NORMAL; // in loopback mode, no further test frames would be sent
     return status;
@@ -325,7 +325,7 @@ int set_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa)
     const std::span<const u8> bytes = qa.unread_parameters();
     if (count > bytes.size())
         return PQT_STATUS_BAD_PARAM;
-    const int status = (SENT ? LoopBack_ExpectTx : LoopBack_ExpectRx)(pAd, count, bytes.data());
+    const Status status = (SENT ? LoopBack_ExpectTx : LoopBack_ExpectRx)(pAd, count, bytes.data());
     if (pAd->ATECtrl.Loopback.DebugMode)
         for (const u8 byte : bytes.first(count))
             LOG_PIECE(LOG_BF, LOG_TRACE, "%02x", byte);

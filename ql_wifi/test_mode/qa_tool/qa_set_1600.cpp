@@ -27,7 +27,7 @@ int pqt_set_channel_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     band.PriSel = u8(pri_sel);
     band.ChannelBand = u8(channel_band);
     band.OutbandFreq = out_of_band;
-    const int status = QL_ATESetChannel(pAd, u8(band_idx), pri_sel, u8(channel_band));
+    const Status status = QL_ATESetChannel(pAd, u8(band_idx), pri_sel, u8(channel_band));
     LOG_PIECE(LOG_BF, LOG_OFF, "%s:len:%x, num_param:%x, band_idx:%x, ch0:%u, ch1:%u, sys_bw:%x, bw_conver:%x, ",
               __func__, qa.length, count, band_idx, channel, channel2, bw, band.BW);
     LOG_PIECE(LOG_BF, LOG_OFF, "perpkt_bw:%x, pri_sel:%x, pri_ch:%u\n", pkt_bw, pri_sel, band.ControlChannel);
@@ -85,7 +85,7 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
         LOG(LOG_BF, LOG_OFF, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
         return PQT_STATUS_REFUSED;
     }
-    if (const int refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_FRAMES))
+    if (const Status refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_FRAMES))
         return refused;
 
     band.TxCount = frames ? frames : ATE_TX_ENDLESS;
@@ -105,7 +105,7 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_OFF, "%s, ibf:%u, ebf:%u, wlan_id:%u, aifs:%u, gi:%u, tx_path:%x, nss:%x\n", __func__, band.ITxBf,
         band.ETxBf, pAd->ATECtrl.Wcid, band.IPG, band.Sgi, band.TxAntennaSel, band.Nss);
 
-    int status = QL_ATESetTxPower0(
+    Status status = QL_ATESetTxPower0(
         pAd, {.Power = power, .Channel = band.Channel, .Band = u8(band_idx), .ChannelBand = band.ChannelBand});
     if (status == 0)
         status = QL_ATESetSlotTime(pAd, band.IPG, band.IPG, u8(band_idx));
@@ -121,18 +121,18 @@ int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_OFF, "%s, param num:%u, band_sel:%u, rx_path:%x, mac:%pM\n", __func__, count, band, path, a);
     if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
-    int status = QL_ATESetRxAntenna(pAd, path, u8(band));
+    Status status = QL_ATESetRxAntenna(pAd, path, u8(band));
     if (status == 0)
         status = QL_ATESetAutoResp(pAd, u8(band), a, TRUE);
     return status ? status : QL_ATEStartRx(pAd, u8(band));
 }
 
-int stop_tx_or_rx(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_band)(VSMP_ADAPTER *, u8))
+Status stop_tx_or_rx(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, Status (*stop_band)(VSMP_ADAPTER *, u8))
 {
     qa.read_word();
     const u32 band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u\n", name, band);
-    return has_band(pAd, band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return has_band(pAd, band) ? stop_band(pAd, u8(band)) : Status(PQT_STATUS_BAD_PARAM);
 }
 int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopTx); }
 int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopRx); }

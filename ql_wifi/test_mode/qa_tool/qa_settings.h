@@ -15,7 +15,7 @@ int set_band0_field(VSMP_ADAPTER *pAd, QaCall &qa)
 
 // Switches a feature on or off. The tool calls the second parameter "band", but it selects an antenna path: 0, 1, or 2
 // for both.
-template <int (*Switch)(VSMP_ADAPTER *, u8 band, u8 on)>
+template <Status (*Switch)(VSMP_ADAPTER *, u8 band, u8 on)>
 int set_feature_enabled_on_paths(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 both = HDEV_BAND_NUM;

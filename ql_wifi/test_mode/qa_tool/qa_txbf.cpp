@@ -46,7 +46,7 @@ void PQT_BF_INFO_CB(VSMP_ADAPTER *pAd, const u8 *payload, u32)
     LOG(LOG_BF, LOG_INFO, "%s(%x)\n", __func__, 0);
 }
 
-int request_bf_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, int (*ask)(VSMP_ADAPTER *, char *), char *text)
+int request_bf_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, bool (*ask)(VSMP_ADAPTER *, char *), char *text)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BF_REPORT &report = ate.BfReport;
@@ -81,7 +81,7 @@ int command_result_to_qa_status(int answer) { return answer ? PQT_STATUS_OK : PQ
 // --- tags of a profile ---------------------------------------------------------------------------------------------
 struct TAG_SETTER {
     const char *name;
-    int (*set)(VSMP_ADAPTER *, char *text);
+    bool (*set)(VSMP_ADAPTER *, char *text);
     const char *widths; // widths for format_hex_values(). Null: the text is one decimal number
 };
 constexpr u16 FIRST_TAG = 0x1540;
@@ -271,7 +271,7 @@ int PQT_BFSounding(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 band = qa.read_word();
     if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
-    const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, u8(band));
+    const Status status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, u8(band));
     return status ? status : command_result_to_qa_status(Set_Trigger_Sounding_Proc(pAd, text));
 }
 

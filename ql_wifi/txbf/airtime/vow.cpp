@@ -67,7 +67,7 @@ static u32 encode_station_setting(const VOW_FEATURE_CFG &cfg, const VOW_STA_CFG 
     }
 }
 
-int vow_set_sta(VSMP_ADAPTER *pAd, u8 wcid, u32 subcmd)
+Status vow_set_sta(VSMP_ADAPTER *pAd, u8 wcid, u32 subcmd)
 {
     VOW_DRR_CTRL_T record{.field = subcmd, .wcid = wcid};
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
@@ -81,11 +81,11 @@ int vow_set_sta(VSMP_ADAPTER *pAd, u8 wcid, u32 subcmd)
     return QlCmdSetVoWDRRCtrl(pAd, &record);
 }
 
-int vow_set_sta_DWRR_max_time(VSMP_ADAPTER *pAd)
+Status vow_set_sta_DWRR_max_time(VSMP_ADAPTER *pAd)
 {
     return vow_set_sta(pAd, 0, ENUM_VOW_DRR_STA_MAX_WAIT_TIME_CFG_ITEM);
 }
-int vow_set_group_DWRR_max_time(VSMP_ADAPTER *pAd)
+Status vow_set_group_DWRR_max_time(VSMP_ADAPTER *pAd)
 {
     return vow_set_sta(pAd, 0, ENUM_VOW_DRR_GROUP_MAX_WAIT_TIME_CFG_ITEM);
 }
@@ -104,7 +104,7 @@ static VOW_GROUP_CTRL_T::Limits pack_group_limits(const VOW_GROUP_CFG &group)
              group.max_wait_time | (group.max_backlog_size & 0xFFFu) << 16}};
 }
 
-int vow_set_group(VSMP_ADAPTER *pAd, u8 group, u32 subcmd)
+Status vow_set_group(VSMP_ADAPTER *pAd, u8 group, u32 subcmd)
 {
     if (group >= VOW_GROUP_NUM)
         return STATUS_FAIL;
@@ -149,7 +149,7 @@ static u16 mask_of_enabled_groups(const VSMP_ADAPTER *pAd)
     return u16(bits);
 }
 
-int vow_set_feature_all(VSMP_ADAPTER *pAd)
+Status vow_set_feature_all(VSMP_ADAPTER *pAd)
 {
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
     const auto bit = [](u8 on, u32 place) { return u32(on != 0) << place; };
@@ -164,7 +164,7 @@ int vow_set_feature_all(VSMP_ADAPTER *pAd)
 }
 
 // --- airtime of received frames -------------------------------------------------------------------------------------
-int vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
+Status vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
 {
     constexpr u16 SWITCH = 1, ALLOCATION = 2, PARAMETERS = 3, TIMES = 4;
     const VOW_RX_AT_CFG &cfg = pAd->vow_rx_time_cfg;
@@ -187,7 +187,7 @@ int vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
 // Sends to the firmware how received frames are assigned to a WMM set. idx: a BSS or an own MAC address. choice: the
 // WMM set of this BSS, or the selection rule of this address. offset: position of idx in the record; choice is in the
 // next byte.
-static int send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
+static Status send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
 {
     VOW_RX_AT_CTRL_T record{.field = 2, .sub_item = subcmd};
     write_record_value(record, offset, idx);
@@ -195,7 +195,7 @@ static int send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
-int vow_set_wmm_selection(VSMP_ADAPTER *pAd, u8 own_mac_idx)
+Status vow_set_wmm_selection(VSMP_ADAPTER *pAd, u8 own_mac_idx)
 {
     if (own_mac_idx >= WMM_SET_NUM)
         return STATUS_FAIL;
@@ -203,14 +203,14 @@ int vow_set_wmm_selection(VSMP_ADAPTER *pAd, u8 own_mac_idx)
                                pAd->vow_rx_time_cfg.om_wmm_sel[own_mac_idx]);
 }
 
-int vow_set_mbss2wmm_map(VSMP_ADAPTER *pAd, u8 bss_idx)
+Status vow_set_mbss2wmm_map(VSMP_ADAPTER *pAd, u8 bss_idx)
 {
     if (bss_idx >= VOW_GROUP_NUM)
         return STATUS_FAIL;
     return send_rx_wmm_mapping(pAd, VOW_RX_AT_BSS_WMM_MAP, 32, bss_idx, pAd->vow_rx_time_cfg.bss2wmm_map[bss_idx]);
 }
 
-int vow_set_backoff_time(VSMP_ADAPTER *pAd, u8 target)
+Status vow_set_backoff_time(VSMP_ADAPTER *pAd, u8 target)
 {
     const VOW_RX_AT_CFG &cfg = pAd->vow_rx_time_cfg;
     const std::span<const u16> times_by_target[] = {
@@ -252,7 +252,7 @@ bool vow_get_rx_time_counter(VSMP_ADAPTER *pAd, u8 target, u8 band, u32 *time)
 // --- airtime estimator and bad-node detector ------------------------------------------------------------------------
 static constexpr u16 MODULE_ESTIMATOR = 1, MODULE_BAD_NODE = 2;
 
-int vow_set_at_estimator(VSMP_ADAPTER *pAd, u16 subcmd)
+Status vow_set_at_estimator(VSMP_ADAPTER *pAd, u16 subcmd)
 {
     VOW_MODULE_CTRL_T record{.field = MODULE_ESTIMATOR, .sub_item = subcmd};
     if (subcmd == VOW_AT_EST_ENABLE)
@@ -264,7 +264,7 @@ int vow_set_at_estimator(VSMP_ADAPTER *pAd, u16 subcmd)
     return QlCmdSetVoWModuleCtrl(pAd, &record);
 }
 
-int vow_set_at_estimator_group(VSMP_ADAPTER *pAd, u16 subcmd, u8 group)
+Status vow_set_at_estimator_group(VSMP_ADAPTER *pAd, u16 subcmd, u8 group)
 {
     if (group >= VOW_GROUP_NUM)
         return STATUS_FAIL;
@@ -283,7 +283,7 @@ int vow_set_at_estimator_group(VSMP_ADAPTER *pAd, u16 subcmd, u8 group)
     return QlCmdSetVoWModuleCtrl(pAd, &record);
 }
 
-int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
+Status vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
 {
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
     VOW_MODULE_CTRL_T record{.field = MODULE_BAD_NODE, .sub_item = subcmd};
@@ -311,7 +311,7 @@ class InitCommands {
     explicit InitCommands(VSMP_ADAPTER *adapter) : pAd(adapter), unanswered_max(unanswered() + 2) {}
 
     template <class... Takes, class... Args>
-    void send_while_answered(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
+    void send_while_answered(Status (*send)(VSMP_ADAPTER *, Takes...), Args... args)
     {
         if (unanswered() < unanswered_max && send(pAd, Takes(args)...) != STATUS_OK && unanswered() < unanswered_max)
             // if the second attempt fails as well, the firmware keeps its default setting
@@ -420,15 +420,15 @@ void vow_group_band_map(VSMP_ADAPTER *pAd, u8 band, u8 group)
 
 u8 vow_group_of(const MAC_TABLE_ENTRY *entry) { return is_root_ap(entry) ? VOW_CLIENT_LINK_GROUP : entry->func_tb_idx; }
 
-int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
+Status vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
 {
     if (group >= VOW_GROUP_NUM || wcid >= MAX_LEN_OF_MAC_TABLE)
         return STATUS_FAIL;
     pAd->vow_sta_cfg[wcid].group = group;
-    int status = STATUS_OK;
+    Status status = STATUS_OK;
     for (const u32 item :
          {ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM, ENUM_VOW_DRR_STA_ALL_CFG_ITEM, ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM})
-        if (const int result = vow_set_sta(pAd, wcid, item))
+        if (const Status result = vow_set_sta(pAd, wcid, item))
             status = result;
     return status;
 }

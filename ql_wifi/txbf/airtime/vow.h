@@ -65,18 +65,18 @@ enum : u8 { // target of vow_set_backoff_time. The values 0 to 3 stand for the W
     VOW_BACKOFF_OBSS = 7,
 };
 
-[[nodiscard]] int vow_set_sta(VSMP_ADAPTER *, u8 wcid, u32 subcmd);
-[[nodiscard]] int vow_set_sta_DWRR_max_time(VSMP_ADAPTER *);
-[[nodiscard]] int vow_set_group(VSMP_ADAPTER *, u8 group, u32 subcmd);
-[[nodiscard]] int vow_set_group_DWRR_max_time(VSMP_ADAPTER *);
-[[nodiscard]] int vow_set_feature_all(VSMP_ADAPTER *);
-[[nodiscard]] int vow_set_rx_airtime(VSMP_ADAPTER *, u16 cmd, u16 subcmd);
-[[nodiscard]] int vow_set_wmm_selection(VSMP_ADAPTER *, u8 own_mac_idx);
-[[nodiscard]] int vow_set_mbss2wmm_map(VSMP_ADAPTER *, u8 bss_idx);
-[[nodiscard]] int vow_set_backoff_time(VSMP_ADAPTER *, u8 target);
-[[nodiscard]] int vow_set_at_estimator(VSMP_ADAPTER *, u16 subcmd);
-[[nodiscard]] int vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
-[[nodiscard]] int vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
+Status vow_set_sta(VSMP_ADAPTER *, u8 wcid, u32 subcmd);
+Status vow_set_sta_DWRR_max_time(VSMP_ADAPTER *);
+Status vow_set_group(VSMP_ADAPTER *, u8 group, u32 subcmd);
+Status vow_set_group_DWRR_max_time(VSMP_ADAPTER *);
+Status vow_set_feature_all(VSMP_ADAPTER *);
+Status vow_set_rx_airtime(VSMP_ADAPTER *, u16 cmd, u16 subcmd);
+Status vow_set_wmm_selection(VSMP_ADAPTER *, u8 own_mac_idx);
+Status vow_set_mbss2wmm_map(VSMP_ADAPTER *, u8 bss_idx);
+Status vow_set_backoff_time(VSMP_ADAPTER *, u8 target);
+Status vow_set_at_estimator(VSMP_ADAPTER *, u16 subcmd);
+Status vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
+Status vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
 
 // Reads for how long other networks (VOW_RX_TIME_OBSS) or devices without Wi-Fi (VOW_RX_TIME_NON_WIFI) have used the
 // channel. Returns false if the command fails, or if "target" has another value.
@@ -90,7 +90,7 @@ void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
 // if WATF is on. Called when the BSSs of a band stop, also for a restart.
 void vow_reset(VSMP_ADAPTER *);
 void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
-[[nodiscard]] int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
+Status vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
 u8 vow_group_of(const MAC_TABLE_ENTRY *);
 // Resets the first four quanta in the driver's settings: to the quanta of the WATF levels if WATF is on, otherwise to
 // the defaults. Sends no command.
@@ -101,7 +101,7 @@ void vow_restart_ampdu_counts(VSMP_ADAPTER *);
 void vow_display_info_periodic(VSMP_ADAPTER *); // prints airtime counters if "vow_dvt_en" is on; called once a second
 
 // --- weighted airtime fairness (WATF) --------------------------------------------------------------------------------
-int vow_watf_is_enabled(VSMP_ADAPTER *);
+bool vow_watf_is_enabled(VSMP_ADAPTER *);
 // Sets a station's quantum for all access categories in the driver's settings: the quantum of the WATF level whose list
 // contains the address, or that of level 0 if no list contains it. Does nothing if WATF is off. Sends no command.
 void set_vow_watf_sta_dwrr(VSMP_ADAPTER *, const u8 *addr, u8 wcid);

@@ -23,7 +23,7 @@ using Numbers = const s32 *; // the numbers in the command's text
 using Store = void (*)(VSMP_ADAPTER *, s32 *);
 // Sends the setting to the firmware, or writes it to the chip. Returns 0 on success. Null: the command only stores the
 // setting.
-using Send = int (*)(VSMP_ADAPTER *, Numbers);
+using Send = Status (*)(VSMP_ADAPTER *, Numbers);
 constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE, CATEGORY = WMM_QUE_NUM, SET = WMM_SET_NUM;
 constexpr u32 ANY = 0x80000000, WORD = 0x10000;
 
@@ -110,68 +110,68 @@ void swap_airtime_display_enable(VSMP_ADAPTER *pAd, s32 *n)
 
 // --- sending values to the firmware ---------------------------------------------------------------------------------
 template <u32 ITEM>
-int send_airtime_group_setting(VSMP_ADAPTER *pAd, Numbers n)
+Status send_airtime_group_setting(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_group(pAd, u8(n[0]), ITEM);
 }
-int send_airtime_group_quantum(VSMP_ADAPTER *pAd, Numbers n)
+Status send_airtime_group_quantum(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_group(pAd, u8(n[0]), ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM + u32(n[0]));
 }
 template <u32 ITEM>
-int send_airtime_ratio(VSMP_ADAPTER *pAd, Numbers n) // also sends the ratio to the airtime estimator
+Status send_airtime_ratio(VSMP_ADAPTER *pAd, Numbers n) // also sends the ratio to the airtime estimator
 {
-    const int status = vow_set_group(pAd, u8(n[0]), ITEM);
-    return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_RATIO, u8(n[0])) | status;
+    const Status status = vow_set_group(pAd, u8(n[0]), ITEM);
+    return first_failure(status, vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_RATIO, u8(n[0])));
 }
-int send_airtime_group_band(VSMP_ADAPTER *pAd, Numbers n)
+Status send_airtime_group_band(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, u8(n[0]));
 }
 template <u32 ITEM>
-int send_station_setting(VSMP_ADAPTER *pAd, Numbers n)
+Status send_station_setting(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_sta(pAd, u8(n[0]), ITEM);
 }
-int send_station_quantum(VSMP_ADAPTER *pAd, Numbers n)
+Status send_station_quantum(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_sta(pAd, WCID_NONE, ENUM_VOW_DRR_QUANTUM_CFG_ITEM + u32(n[0]));
 }
-int send_station_quantum_id(VSMP_ADAPTER *pAd, Numbers n)
+Status send_station_quantum_id(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_sta(pAd, u8(n[0]), ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + u32(n[1]));
 }
 template <auto Sender>
-int send_card_setting(VSMP_ADAPTER *pAd, Numbers)
+Status send_card_setting(VSMP_ADAPTER *pAd, Numbers)
 {
     return Sender(pAd);
 }
 constexpr Send send_features = send_card_setting<vow_set_feature_all>;
 template <u16 CMD, u16 SUBCMD>
-int send_rx_airtime_setting(VSMP_ADAPTER *pAd, Numbers)
+Status send_rx_airtime_setting(VSMP_ADAPTER *pAd, Numbers)
 {
     return vow_set_rx_airtime(pAd, CMD, SUBCMD);
 }
 template <u8 TARGET>
-int send_backoff(VSMP_ADAPTER *pAd, Numbers)
+Status send_backoff(VSMP_ADAPTER *pAd, Numbers)
 {
     return vow_set_backoff_time(pAd, TARGET);
 }
-int send_wmm_backoff(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_backoff_time(pAd, u8(n[0])); }
-int send_wmm_map(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_mbss2wmm_map(pAd, u8(n[0])); }
-int send_wmm_selection(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_wmm_selection(pAd, u8(n[0])); }
+Status send_wmm_backoff(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_backoff_time(pAd, u8(n[0])); }
+Status send_wmm_map(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_mbss2wmm_map(pAd, u8(n[0])); }
+Status send_wmm_selection(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_wmm_selection(pAd, u8(n[0])); }
 template <auto Sender, u16 SUBCMD>
-int send_monitor_setting(VSMP_ADAPTER *pAd, Numbers)
+Status send_monitor_setting(VSMP_ADAPTER *pAd, Numbers)
 {
     return Sender(pAd, SUBCMD);
 }
 template <u8 COMMAND>
-int send_counter_test_setting(VSMP_ADAPTER *pAd, Numbers n)
+Status send_counter_test_setting(VSMP_ADAPTER *pAd, Numbers n)
 {
     return QlCmdSetVoWCounterCtrl(pAd, COMMAND, u8(n[0]));
 }
 
-int set_station_power_save(VSMP_ADAPTER *pAd, Numbers n)
+Status set_station_power_save(VSMP_ADAPTER *pAd, Numbers n)
 {
     constexpr u32 REG_STATION_TABLE = 0x23000, TABLE_IS_READ = 0x80000000, DOZES = 1u << 30;
     reg_write(pAd, REG_STATION_TABLE, TABLE_IS_READ);
@@ -321,15 +321,15 @@ void log_vow_values(const VOW_ROW &row, const char *line, Numbers n)
         LOG(LOG_ANY, LOG_ERROR, line, row.name, last[0], last[1], last[2]);
 }
 
-int store_and_send_vow_values(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
+bool store_and_send_vow_values(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
 {
     s32 n[3] = {};
     const u32 num = num_command_values(row);
     if (!text || parse_number_list(text, {n, num}) != num)
-        return FALSE;
+        return false;
     for (u32 i = 0; i < num; i++)
         if (n[i] < 0 || u32(n[i]) >= row.below[i])
-            return FALSE;
+            return false;
 
     s32 old[] = {n[0], n[1], n[2]};
     if (row.store)
@@ -341,14 +341,14 @@ int store_and_send_vow_values(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char 
             LOG(LOG_ANY, LOG_ERROR, row.failure, row.name, n[0]);
         else
             LOG(LOG_ANY, LOG_ERROR, row.failure, row.name);
-        return FALSE;
+        return false;
     }
     log_vow_values(row, row.line ? row.line : num == 1 ? "%s: set %u.\n" : "%s: group %d set %u.\n", n);
-    return TRUE;
+    return true;
 }
 
 template <std::size_t ROW>
-int run_vow_command(VSMP_ADAPTER *pAd, char *text)
+bool run_vow_command(VSMP_ADAPTER *pAd, char *text)
 {
     return store_and_send_vow_values(pAd, kRows[ROW], text);
 }
@@ -367,13 +367,13 @@ constexpr const char *kOthers[] = {
     "vow_set_red_tar_delay = <delay>",       "vow_set_red_show_sta = <wlanidx>",
 };
 
-int set_vow_help(VSMP_ADAPTER *, char *)
+bool set_vow_help(VSMP_ADAPTER *, char *)
 {
     for (const VOW_ROW &row : kRows)
         LOG(LOG_ANY, LOG_ERROR, "%s = %s\n", keyword_of(row), row.usage);
     for (const char *line : kOthers)
         LOG(LOG_ANY, LOG_ERROR, "%s\n", line);
-    return TRUE;
+    return true;
 }
 
 constexpr PRIV_CMD_ENTRY kFurtherCommands[] = {{"vow_watf_q", set_vow_watf_q},
@@ -393,21 +393,21 @@ constexpr auto kSet = build_command_table(std::make_index_sequence<std::size(kRo
 
 } // namespace
 
-int set_vow_airtime_ctrl_en(VSMP_ADAPTER *pAd, char *text)
+bool set_vow_airtime_ctrl_en(VSMP_ADAPTER *pAd, char *text)
 {
     return run_vow_command<find_vow_row(__func__)>(pAd, text);
 }
-int set_vow_bw_ctrl_en(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
-int set_vow_airtime_fairness_en(VSMP_ADAPTER *pAd, char *text)
+bool set_vow_bw_ctrl_en(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+bool set_vow_airtime_fairness_en(VSMP_ADAPTER *pAd, char *text)
 {
     return run_vow_command<find_vow_row(__func__)>(pAd, text);
 }
-int set_vow_rx_airtime_en(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
-int set_vow_max_rate(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
-int set_vow_min_rate(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
-int set_vow_max_ratio(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
-int set_vow_min_ratio(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
-int set_vow_sta_dwrr_quantum(VSMP_ADAPTER *pAd, char *text)
+bool set_vow_rx_airtime_en(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+bool set_vow_max_rate(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+bool set_vow_min_rate(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+bool set_vow_max_ratio(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+bool set_vow_min_ratio(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+bool set_vow_sta_dwrr_quantum(VSMP_ADAPTER *pAd, char *text)
 {
     return run_vow_command<find_vow_row(__func__)>(pAd, text);
 }

@@ -4,13 +4,13 @@
 
 struct VSMP_ADAPTER;
 
-// These handlers return TRUE if the value was stored, and the firmware has accepted it.
-int set_vow_airtime_ctrl_en(VSMP_ADAPTER *, char *text);
-int set_vow_bw_ctrl_en(VSMP_ADAPTER *, char *text);
-int set_vow_airtime_fairness_en(VSMP_ADAPTER *, char *text);
-int set_vow_rx_airtime_en(VSMP_ADAPTER *, char *text);
-int set_vow_max_rate(VSMP_ADAPTER *, char *text);
-int set_vow_min_rate(VSMP_ADAPTER *, char *text);
-int set_vow_max_ratio(VSMP_ADAPTER *, char *text);
-int set_vow_min_ratio(VSMP_ADAPTER *, char *text);
-int set_vow_sta_dwrr_quantum(VSMP_ADAPTER *, char *text); // text: "quantum id-value"
+// These handlers return true if the value was stored, and the firmware has accepted it.
+bool set_vow_airtime_ctrl_en(VSMP_ADAPTER *, char *text);
+bool set_vow_bw_ctrl_en(VSMP_ADAPTER *, char *text);
+bool set_vow_airtime_fairness_en(VSMP_ADAPTER *, char *text);
+bool set_vow_rx_airtime_en(VSMP_ADAPTER *, char *text);
+bool set_vow_max_rate(VSMP_ADAPTER *, char *text);
+bool set_vow_min_rate(VSMP_ADAPTER *, char *text);
+bool set_vow_max_ratio(VSMP_ADAPTER *, char *text);
+bool set_vow_min_ratio(VSMP_ADAPTER *, char *text);
+bool set_vow_sta_dwrr_quantum(VSMP_ADAPTER *, char *text); // text: "quantum id-value"

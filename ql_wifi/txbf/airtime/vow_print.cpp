@@ -14,20 +14,20 @@ namespace {
 
 // Handles a command whose text is the index of a station or group.
 template <u32 BELOW, auto Show>
-int show_selected_entry(VSMP_ADAPTER *pAd, char *text)
+bool show_selected_entry(VSMP_ADAPTER *pAd, char *text)
 {
     s32 n;
     if (!text || parse_number_list(text, {&n, 1}) != 1 || n < 0 || u32(n) >= BELOW)
-        return FALSE;
+        return false;
     Show(pAd, u32(n));
-    return TRUE;
+    return true;
 }
 template <u32 BELOW, auto Show>
-int show_all_entries(VSMP_ADAPTER *pAd, char *)
+bool show_all_entries(VSMP_ADAPTER *pAd, char *)
 {
     for (u32 n = 0; n < BELOW; n++)
         Show(pAd, n);
-    return TRUE;
+    return true;
 }
 
 // --- settings -------------------------------------------------------------------------------------------------------
@@ -62,7 +62,7 @@ void show_group_airtime_config(VSMP_ADAPTER *pAd, u32 group)
     PRINT("Airtime bucket --> %u us/%u us\n", 1024 * cfg.max_airtime_bucket_size, 1024 * cfg.min_airtime_bucket_size);
 }
 
-int show_vow_info(VSMP_ADAPTER *pAd, char *)
+bool show_vow_info(VSMP_ADAPTER *pAd, char *)
 {
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
     PRINT("======== VOW Control Information ========\n");
@@ -79,18 +79,18 @@ int show_vow_info(VSMP_ADAPTER *pAd, char *)
     PRINT("======== VOW Quantum Information ========\n");
     for (u32 id = 0; id < 4; id++)
         PRINT("Quantum ID %d value(unit 256us): %d\n", id, cfg.vow_sta_dwrr_quantum[id]);
-    return TRUE;
+    return true;
 }
 
-int show_vow_rx_time(VSMP_ADAPTER *pAd, char *)
+bool show_vow_rx_time(VSMP_ADAPTER *pAd, char *)
 {
     u32 other[HDEV_BAND_NUM], obss[HDEV_BAND_NUM];
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         if (!vow_get_rx_time_counter(pAd, VOW_RX_TIME_NON_WIFI, band, &other[band]) ||
             !vow_get_rx_time_counter(pAd, VOW_RX_TIME_OBSS, band, &obss[band]))
-            return FALSE;
+            return false;
     PRINT("%s: nonwifi %u/%u, obss %u/%u.\n", __func__, other[0], other[1], obss[0], obss[1]);
-    return TRUE;
+    return true;
 }
 
 // --- the scheduler's tables -----------------------------------------------------------------------------------------
@@ -143,16 +143,16 @@ void show_station_deficit(VSMP_ADAPTER *pAd, u32 wcid)
           deficit[2], deficit[3]);
 }
 
-int show_vow_dump_vow(VSMP_ADAPTER *pAd, char *)
+bool show_vow_dump_vow(VSMP_ADAPTER *pAd, char *)
 {
     for (u32 offset = 0x8340; offset <= 0x83BC; offset += 4)
         PRINT("0x%0x -> 0x%0x\n", offset, reg_read(pAd, offset));
-    return TRUE;
+    return true;
 }
 
 // --- table of commands ----------------------------------------------------------------------------------------------
 constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE;
-int show_vow_help(VSMP_ADAPTER *, char *);
+bool show_vow_help(VSMP_ADAPTER *, char *);
 
 constexpr PRIV_CMD_ENTRY kShow[] = {
     {"vow_rx_time", show_vow_rx_time},
@@ -173,7 +173,7 @@ constexpr PRIV_CMD_ENTRY kShow[] = {
     {"vow_help", show_vow_help},
 };
 
-int show_vow_help(VSMP_ADAPTER *, char *)
+bool show_vow_help(VSMP_ADAPTER *, char *)
 {
     const auto needs = [](PRIV_CMD_PROC handler, auto... of) { return ((handler == of) || ...); };
     for (const PRIV_CMD_ENTRY &row : kShow) {
@@ -185,7 +185,7 @@ int show_vow_help(VSMP_ADAPTER *, char *)
                   show_selected_entry<GROUP, show_group_deficit>);
         PRINT("%s%s\n", row.keyword, station ? " = <wlanidx>" : group ? " = <group>" : "");
     }
-    return TRUE;
+    return true;
 }
 
 } // namespace

@@ -44,43 +44,43 @@ static bool parse_watf_entry_or_log(const char *text, u32 *level, u8 *addr)
     return false;
 }
 
-int set_vow_watf_add_entry(VSMP_ADAPTER *pAd, char *text)
+bool set_vow_watf_add_entry(VSMP_ADAPTER *pAd, char *text)
 {
     u32 level;
     u8 addr[ADDR_LEN];
     if (!parse_watf_entry_or_log(text, &level, addr))
-        return FALSE;
+        return false;
     for (VOW_WATF_LIST &list : pAd->vow_watf_list)
         if (find_watf_entry(list, addr)) {
             LOG(LOG_CFG, LOG_ERROR, "This MAC Address %pM is duplicate.\n", addr);
-            return TRUE;
+            return true;
         }
 
     VOW_WATF_LIST &list = pAd->vow_watf_list[level];
     if (list.vow_watf_num == VOW_WATF_ENTRY_NUM)
-        return FALSE;
+        return false;
     os_move_mem(list.addr[list.vow_watf_num++], addr, ADDR_LEN);
     LOG(LOG_CFG, LOG_ERROR, "The entry Level %d - %pM is set complete! \n", level, addr);
-    return TRUE;
+    return true;
 }
 
-int set_vow_watf_del_entry(VSMP_ADAPTER *pAd, char *text)
+bool set_vow_watf_del_entry(VSMP_ADAPTER *pAd, char *text)
 {
     u32 level;
     u8 addr[ADDR_LEN];
     if (!parse_watf_entry_or_log(text, &level, addr))
-        return FALSE;
+        return false;
     VOW_WATF_LIST &list = pAd->vow_watf_list[level];
     u8 *entry = find_watf_entry(list, addr);
     if (!entry) {
         LOG(LOG_CFG, LOG_ERROR, "The entry %pM is not in the list!\n", addr);
-        return TRUE;
+        return true;
     }
     LOG(LOG_CFG, LOG_ERROR, "The entry %pM founded will be deleted!\n", addr);
     u8 *last = list.addr[--list.vow_watf_num];
     os_move_mem(entry, entry + ADDR_LEN, u32(last - entry));
     os_zero_mem(last, ADDR_LEN);
-    return TRUE;
+    return true;
 }
 
 // Clears the lists when the card closes, if WATF is on. While the card is up, a restart of a band keeps the lists,
@@ -93,7 +93,7 @@ void vow_reset_watf(VSMP_ADAPTER *pAd)
 }
 
 // --- quanta of the levels -------------------------------------------------------------------------------------------
-int vow_watf_is_enabled(VSMP_ADAPTER *pAd) { return pAd->vow_cfg.vow_watf_en; }
+bool vow_watf_is_enabled(VSMP_ADAPTER *pAd) { return pAd->vow_cfg.vow_watf_en; }
 
 void set_vow_watf_sta_dwrr(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid)
 {
@@ -113,31 +113,31 @@ void set_vow_watf_sta_dwrr(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid)
         wcid, level);
 }
 
-int set_vow_watf_q(VSMP_ADAPTER *pAd, char *text)
+bool set_vow_watf_q(VSMP_ADAPTER *pAd, char *text)
 {
     if (!pAd->vow_cfg.vow_watf_en)
-        return FALSE;
+        return false;
     s32 n[2];
     if (!text || parse_number_list(text, n) != 2) {
         LOG(LOG_CFG, LOG_ERROR,
             "Wrong format, vow_watf_q=[Level]-[Quantum]\n[Level] should be among 0 to 3 !\n[Quantum] unit is 256us.\n");
-        return FALSE;
+        return false;
     }
     const auto [level, quantum] = n;
     if (level < 0 || quantum < 0)
-        return FALSE;
+        return false;
     if (level >= s32(VOW_WATF_LEVEL_NUM)) {
         LOG(LOG_CFG, LOG_ERROR, "vow_watf_q_lv is setting fail.\n");
-        return TRUE;
+        return true;
     }
     if (!set_vow_sta_dwrr_quantum(pAd, text)) // the quantum of a level has the level's number as its id
-        return FALSE;
+        return false;
     pAd->vow_cfg.vow_watf_q_lv[level] = u8(quantum);
     LOG(LOG_CFG, LOG_ERROR, "vow_watf_q_lv%d is set to %d\n", level, pAd->vow_cfg.vow_watf_q_lv[level]);
-    return TRUE;
+    return true;
 }
 
-int show_vow_watf_info(VSMP_ADAPTER *pAd, char *)
+bool show_vow_watf_info(VSMP_ADAPTER *pAd, char *)
 {
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
     LOG(LOG_CFG, LOG_ERROR, "======== WATF Information ========\n");
@@ -151,5 +151,5 @@ int show_vow_watf_info(VSMP_ADAPTER *pAd, char *)
             LOG(LOG_CFG, LOG_ERROR, "Entry %d: %pM\n", i, list.addr[i]);
         }
     }
-    return TRUE;
+    return true;
 }

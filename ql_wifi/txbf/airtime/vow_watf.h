@@ -5,8 +5,8 @@
 
 struct VSMP_ADAPTER;
 
-int set_vow_watf_add_entry(VSMP_ADAPTER *, char *text);
-int set_vow_watf_del_entry(VSMP_ADAPTER *, char *text);
-int set_vow_watf_q(VSMP_ADAPTER *, char *text); // text: "level-quantum"
-int show_vow_watf_info(VSMP_ADAPTER *, char *);
+bool set_vow_watf_add_entry(VSMP_ADAPTER *, char *text);
+bool set_vow_watf_del_entry(VSMP_ADAPTER *, char *text);
+bool set_vow_watf_q(VSMP_ADAPTER *, char *text); // text: "level-quantum"
+bool show_vow_watf_info(VSMP_ADAPTER *, char *);
 void vow_reset_watf(VSMP_ADAPTER *);

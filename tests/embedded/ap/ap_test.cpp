@@ -83,9 +83,9 @@ TEST(BandRestart, QueuedRestartDoesNotReopenClosedBss)
     AccessPointCard card("WirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, card.open("vn0"));
     const u8 rf = RF_CAP_2G;
-    VSEnqueueInternalCmd(card.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+    ignore_failure(VSEnqueueInternalCmd(card.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf));
     EXPECT_EQ("0 ", card.ownMacsWithBeacons());
-    VSEnqueueInternalCmd(card.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+    ignore_failure(VSEnqueueInternalCmd(card.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf));
     EXPECT_EQ(0, card.close("vn0"));
     EXPECT_EQ(WLAN_OPER_STATE_CLOSE, wlan_operate_get_state(&card.bss(0).wdev));
     EXPECT_EQ(BSS_INFO_STATE_NONE, card.bss(0).wdev.bss_info_argument.State);

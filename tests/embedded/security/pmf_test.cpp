@@ -146,7 +146,7 @@ TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
     };
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, 0, everybody, wdev.bssid, wdev.bssid);
-    build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {body, sizeof body}});
+    ignore_failure(build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {body, sizeof body}}));
     testbed.wait(10);
     EXPECT_EQ(8, phone.deauth);
     ASSERT_EQ(44u, disassoc.size());

@@ -9,7 +9,7 @@
 TEST(MultiBssRegisters, SharedBitStaysSetWhileAnyBssIsEnabled)
 {
     struct Group {
-        int (*set)(VSMP_ADAPTER *, u8 idx, u8 enable);
+        bool (*set)(VSMP_ADAPTER *, u8 idx, u8 enable);
         u32 first, second, last, offset_of_last;
     };
     constexpr Group groups[] = {
@@ -46,7 +46,7 @@ TEST(BandWidthRegister, SettingOneBandKeepsWidthOfOtherBand)
         {BW_10, 0, 1 << 18 | 0 << 2}, // the chip has no width of 10 MHz, and uses 20 MHz
     };
     for (auto &c : cases) {
-        EXPECT_EQ(1, bbp_set_bw(bare.pAd, c.bw, c.band));
+        bbp_set_bw(bare.pAd, c.bw, c.band);
         EXPECT_EQ(c.expected, widths) << int(c.bw);
     }
 }

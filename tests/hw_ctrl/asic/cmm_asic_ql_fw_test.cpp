@@ -40,7 +40,7 @@ TEST(KeyCommand, KeysAreSentInTheFirmwaresFormat)
         request.Key[32] = 0xA1;
         request.Key[40] = 0xB2;
         sent.clear();
-        QlAsicAddRemoveKeyTabByFw(board.pAd, &request);
+        ignore_failure(QlAsicAddRemoveKeyTabByFw(board.pAd, &request));
         EXPECT_EQ(c.expected, sent) << c.what;
     }
     const auto &key = board.firmware.asked.stations[3].key.bytes;

@@ -10,7 +10,7 @@
 // Arguments that the chip's operations received from the generic layer.
 static std::vector<STA_REC_CFG> records;
 static std::vector<STA_REC_BA_CFG> ba_updates;
-static int firmware_status;
+static Status firmware_status;
 
 struct Asic : testing::Test {
     OneCard card;
@@ -26,7 +26,7 @@ struct Asic : testing::Test {
         };
         pAd->archOps.archUpdateStaRecBa = [](VSMP_ADAPTER *, STA_REC_BA_CFG cfg) {
             ba_updates.push_back(cfg);
-            return 0;
+            return STATUS_OK;
         };
     }
     void TearDown() override
@@ -49,12 +49,12 @@ TEST_F(Asic, WcidIsReleasedThoughTheFirmwareRefusesTheRemoval)
     const u8 wcid = HcAcquireUcastWcid(pAd, wdev);
     ASSERT_NE(WCID_NONE, wcid);
     addStationEntry(wcid);
-    firmware_status = 0;
+    firmware_status = STATUS_OK;
     EXPECT_EQ(0, AsicStaRecUpdate(pAd, wdev, 0, wcid, 0, STA_REC_STATE_CONNECT, 0, 1));
     HcReleaseUcastWcid(pAd, wdev, wcid);
     EXPECT_NE(wcid, HcAcquireUcastWcid(pAd, wdev)) << "the chip still holds it";
 
-    firmware_status = 5;
+    firmware_status = Status(5);
     EXPECT_EQ(5, AsicStaRecUpdate(pAd, wdev, 0, wcid, 0, 0, 0, 0));
     EXPECT_EQ(wcid, HcAcquireUcastWcid(pAd, wdev));
 

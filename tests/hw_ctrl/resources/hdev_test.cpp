@@ -69,7 +69,7 @@ TEST_F(Hdev, OwnMacIndexDependsOnInterfaceTypeAndIsReleased)
 
     // A repeater client keeps the link's radio resources in use, until the link acquires them again.
     WDEV *link = radio.wdev(Radio::LINK);
-    HcAddRepeaterEntry(link, 7);
+    ignore_failure(HcAddRepeaterEntry(link, 7));
     EXPECT_EQ(0x27, HcGetRepeaterOmac(pAd, &(const MAC_TABLE_ENTRY &)MAC_TABLE_ENTRY{.wdev = link, .ReptCliIdx = 7}));
     HcReleaseRadioForWdev(pAd, link);
     EXPECT_TRUE(HcIsRadioAcq(link));

@@ -41,7 +41,7 @@ TEST(WlanConfig, SecondaryChannelOffsetIsSharedBy40MHzInterfaces)
 {
     Radio radio;
     for (u32 slot = 0; slot < 3; slot++) {
-        HcAcquireRadioForWdev(radio.pAd, radio.wdev(slot));
+        ignore_failure(HcAcquireRadioForWdev(radio.pAd, radio.wdev(slot)));
         wlan_config_set_ht_bw(radio.wdev(slot), slot == 2 ? HT_BW_20M : HT_BW_40M);
     }
     const auto seen = [&](u32 slot) {
@@ -76,7 +76,7 @@ TEST(WlanConfig, InterfaceWithoutAConfigurationSlotGetsDefaults)
     WDEV *wdev = radio.wdev(3);
     wlan_config_set_ht_bw(wdev, HT_BW_40M);
     wlan_config_set_ext_cha(wdev, EXT_CHA_ABOVE);
-    wlan_operate_set_rts_len_thld(wdev, 100);
+    ignore_failure(wlan_operate_set_rts_len_thld(wdev, 100));
     wlan_operate_init(wdev);
     EXPECT_EQ(0, wlan_config_get_ht_bw(wdev));
     EXPECT_EQ(255, wlan_operate_set_state(wdev, WLAN_OPER_STATE_OPEN));

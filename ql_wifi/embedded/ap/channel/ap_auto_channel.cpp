@@ -72,7 +72,7 @@ WIDE_CHANNEL channel_block_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
     if (!is_40mhz_configured(wdev))
         return {channel, BW_20, true};
     if (!is_5g_channel(channel))
-        return {channel, BW_20, N_ChannelGroupCheck(pAd, channel) != 0};
+        return {channel, BW_20, N_ChannelGroupCheck(pAd, channel)};
     if (vht_bw == VHT_BW_20_40M && N_ChannelGroupCheck(pAd, channel))
         return {centre_of_40mhz_pair(channel), BW_40, true};
     if ((vht_bw == VHT_BW_80M || vht_bw == VHT_BW_80P80M) && vht80_channel_group(pAd, channel))
@@ -484,20 +484,20 @@ void AutoChSelRelease(VSMP_ADAPTER *pAd)
     ctrl.MeasuredCh = ctrl.NextChannel = 0;
 }
 
-int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
+bool AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (ScanRunning(pAd) || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev) ||
         !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
-        return FALSE;
+        return false;
     PartialScanInit(pAd); // only one scan may run: ends a partial scan
     pAd->AutoChCtrl.ScanWdevIdx = wdev->wdev_idx;
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE;
     MlmeWakeUp(pAd);
-    return TRUE;
+    return true;
 }
 
-int AutoChSelScanRunning(VSMP_ADAPTER *pAd) { return pAd->Mlme.AutoChSelMachine.CurrState == AUTO_CH_SEL_ST_SCANNING; }
+bool AutoChSelScanRunning(VSMP_ADAPTER *pAd) { return pAd->Mlme.AutoChSelMachine.CurrState == AUTO_CH_SEL_ST_SCANNING; }
 
 // --- periodic selection ---------------------------------------------------------------------------------------------
 static bool has_stations_on_band(const VSMP_ADAPTER *pAd, u32 band)

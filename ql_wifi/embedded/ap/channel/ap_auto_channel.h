@@ -31,8 +31,8 @@ u8 SelectBestChannel(VSMP_ADAPTER *, u32 algorithm, WDEV *);
 // --- selection by busy time: a state machine measures each channel, then switches the band to the best one ----------
 void AutoChSelInit(VSMP_ADAPTER *);
 void AutoChSelRelease(VSMP_ADAPTER *);
-int AutoChSelScanStart(VSMP_ADAPTER *, WDEV *); // returns FALSE if no scan can begin now
-int AutoChSelScanRunning(VSMP_ADAPTER *);
+bool AutoChSelScanStart(VSMP_ADAPTER *, WDEV *); // returns false if no scan can begin now
+bool AutoChSelScanRunning(VSMP_ADAPTER *);
 // Called once a second. Starts a channel selection each time ACSCheckTime has passed, unless the band has associated
 // stations, or a client link that needs the channel.
 void AutoChannelSelCheck(VSMP_ADAPTER *);

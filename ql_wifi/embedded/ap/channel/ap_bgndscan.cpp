@@ -207,7 +207,8 @@ static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     bgnd_scan_state(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
     LOG(LOG_ANY, LOG_OFF, "Switch to channel to %d \n", pAd->BgndScanCtrl.BestChannel);
-    queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.BestChannel);
+    // without memory, the band keeps its channel until the next scan
+    ignore_failure(queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.BestChannel));
     bgnd_scan_state(pAd) = BGND_SCAN_STATE_IDLE;
 }
 
@@ -235,7 +236,7 @@ void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
         scan.ScanType = BGND_SCAN_NONE; // otherwise the scan would count as running forever
 }
 
-int BackgroundScanTest(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
+Status BackgroundScanTest(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
 {
     RX_PATH_RECORD path;
     const u32 words[] = {channel_word, path_word};

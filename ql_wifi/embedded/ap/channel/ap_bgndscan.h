@@ -14,7 +14,7 @@ void BackgroundScanStart(VSMP_ADAPTER *, u32 type);
 // Queues a message (BGND_SCAN_MSG_*) for the state machine of the background scan. type: BGND_SCAN_*, for a start
 // message. Returns false if the queue is full.
 bool post_bgnd_scan_message(VSMP_ADAPTER *, u32 message, u32 type = 0);
-int BackgroundScanTest(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
+Status BackgroundScanTest(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
 // Switches beamforming off for all stations while the second receive path is on another channel, and on again
 // afterwards.
 void BfSwitch(VSMP_ADAPTER *, u8 on);

@@ -173,7 +173,7 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
         fall_back_to_20mhz(pAd, wdev);
 }
 
-int GetBssCoexEffectedChRange(VSMP_ADAPTER *pAd, WDEV *wdev, COEX_RANGE *range, u8 channel)
+bool GetBssCoexEffectedChRange(VSMP_ADAPTER *pAd, WDEV *wdev, COEX_RANGE *range, u8 channel)
 {
     os_zero_mem(range, sizeof *range);
     const s32 n = pAd->ChannelListNum, i = channel_list_index(pAd, channel, u32(n));
@@ -184,13 +184,13 @@ int GetBssCoexEffectedChRange(VSMP_ADAPTER *pAd, WDEV *wdev, COEX_RANGE *range, 
         else
             LOG(LOG_SEC, LOG_ERROR, "2.4GHz: Didn't found valid channel range, Ch index=%d, ChListNum=%d, CtrlCh=%d\n",
                 i, n, channel);
-        return FALSE;
+        return false;
     }
     range->control = u8(i);
     const s32 step = is_5g ? 1 : 4; // distance of the secondary channel in the channel list
     const s32 secondary = above ? i + step : i - step;
     if (secondary < 0 || secondary >= n)
-        return TRUE;
+        return true;
     range->secondary = u8(secondary);
     if (is_5g) {
         range->first = u8(above ? i : secondary);
@@ -208,5 +208,5 @@ int GetBssCoexEffectedChRange(VSMP_ADAPTER *pAd, WDEV *wdev, COEX_RANGE *range, 
                 "effected Ch=[CH:%d~CH:%d]!\n",
         i, above ? "ABOVE" : "BELOW", range->control, ch(range->control), range->secondary, ch(range->secondary),
         ch(range->first), ch(range->last));
-    return TRUE;
+    return true;
 }

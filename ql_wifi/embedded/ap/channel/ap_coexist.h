@@ -16,6 +16,6 @@ void APOverlappingBSSScan(VSMP_ADAPTER *, WDEV *);
 struct COEX_RANGE { // indexes into the channel list
     u8 control, secondary, first, last;
 };
-// Returns in COEX_RANGE which channels a BSS with 40 MHz on "channel" affects. FALSE: the channel is not in the channel
+// Returns in COEX_RANGE which channels a BSS with 40 MHz on "channel" affects. False: the channel is not in the channel
 // list.
-int GetBssCoexEffectedChRange(VSMP_ADAPTER *, WDEV *, COEX_RANGE *, u8 channel);
+bool GetBssCoexEffectedChRange(VSMP_ADAPTER *, WDEV *, COEX_RANGE *, u8 channel);

@@ -255,7 +255,7 @@ u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *pAd)
     return was;
 }
 
-int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *pAd, u32 busy_time)
+bool QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *pAd, u32 busy_time)
 {
     const QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
     return !load->AlarmTimeThreshold || busy_time < load->BusyTimeThreshold;
@@ -263,26 +263,26 @@ int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *pAd, u32 busy_time)
 
 // --- private commands -----------------------------------------------------------------------------------------------
 
-static int Set_QloadClr_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Set_QloadClr_Proc(VSMP_ADAPTER *pAd, char *)
 {
     QBSS_LoadStatusClear(pAd, 1);
     QBSS_LoadStatusClear(pAd, 36);
-    return TRUE;
+    return true;
 }
 
-static int Set_QloadAlarmTimeThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_QloadAlarmTimeThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
     load->AlarmTimeThreshold = u8(parse_number(value));
     QBSS_LoadAlarmReset(pAd);
     load->MeasuredPeriod = pAd->CommonCfg.BeaconPeriod;
-    return TRUE;
+    return true;
 }
 
-static int Set_QloadAlarmNumThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_QloadAlarmNumThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     HcGetQloadCtrl(pAd)->AlarmNumThreshold = u8(parse_number(value));
-    return TRUE;
+    return true;
 }
 
 static void show_busy_histogram(const u32 (&histogram)[QLOAD_BUCKET_NUM], const char *title, u32 step)
@@ -292,14 +292,14 @@ static void show_busy_histogram(const u32 (&histogram)[QLOAD_BUCKET_NUM], const 
         LOG(LOG_SEC, LOG_OFF, "\t%dms ~ %dms\t\t%d\n", i * step, (i + 1) * step, histogram[i]);
 }
 
-static int Show_QoSLoad_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_QoSLoad_Proc(VSMP_ADAPTER *pAd, char *)
 {
     const QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
     const u32 step = pAd->CommonCfg.BeaconPeriod / QLOAD_BUCKET_NUM;
     show_busy_histogram(load->PriBusyHistogram, "\n\tPrimary Busy Time\tTimes\n", step);
     show_busy_histogram(load->SecBusyHistogram, "\n\tSecondary Busy Time\tTimes\n", step);
     LOG(LOG_SEC, LOG_OFF, "\n");
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -19,4 +19,4 @@ void QBSS_LoadAlarmReset(VSMP_ADAPTER *);
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *);
 // Returns TRUE if an alarm has narrowed a BSS since the last call.
 u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *);
-int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *, u32 busy_time);
+bool QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *, u32 busy_time);

@@ -60,22 +60,22 @@ void post_ap_sync_message(VSMP_ADAPTER *pAd, u32 msg)
 
 } // namespace
 
-int ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel)
+bool ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel)
 {
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_SCAN_IN_PROGRESS)) {
         LOG(LOG_SEC, LOG_TRACE, "%s: Scanning now!", __func__);
-        return FALSE;
+        return false;
     }
     return ApSiteSurvey_by_wdev(pAd, ssid, scan_type, choose_channel, main_wdev(pAd));
 }
 
-int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
+bool ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
 {
     // Only one scan may run, none during a factory test, and none while the radio is off.
     if (ScanRunning(pAd) || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev))
-        return FALSE;
+        return false;
     if (!choose_channel && is_other_partial_scan_running(pAd, wdev))
-        return FALSE;
+        return false;
     SCAN_REQ request;
     os_zero_mem(&request, sizeof request);
     request.BssType = BSS_ANY;
@@ -89,7 +89,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     // Beacons are switched off only after the request is queued, since the end of the scan switches them on again.
     if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_MLME_SCAN_REQ, sizeof request, &request,
                      u32(wdev->wdev_idx)))
-        return FALSE;
+        return false;
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE; // from here on, the state machine has to end the scan
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
@@ -100,7 +100,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_IDLE;
     pAd->ApCfg.AutoChannelAtBootup = choose_channel;
     MlmeWakeUp(pAd);
-    return TRUE;
+    return true;
 }
 
 bool is_scanning_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)

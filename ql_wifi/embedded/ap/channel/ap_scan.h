@@ -11,10 +11,10 @@ struct SURVEY_SSID {
     char Ssid[SSID_LEN_MAX];
 };
 
-// Start a scan, and return FALSE if none can begin now. With choose_channel 1, the scan also measures the channels, and
+// Start a scan, and return false if none can begin now. With choose_channel 1, the scan also measures the channels, and
 // the access point then switches to the best one, unless a client link needs the present channel. scan_type: SCAN_*
-int ApSiteSurvey(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel);
-int ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel, WDEV *);
+bool ApSiteSurvey(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel);
+bool ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel, WDEV *);
 bool is_scanning_band_of(VSMP_ADAPTER *, const WDEV *);
 // Cancels a scan of the interface's band, and waits until the radio is back on the operating channel, 1 s at most.
 // Called before the band switches its channel or stops, so that its stations receive the announcement. Scans of the

@@ -62,7 +62,8 @@ static void end_off_channel_cac(VSMP_ADAPTER *pAd, const char *who)
 
 static void queue_switch_to_zero_wait_channel(VSMP_ADAPTER *pAd)
 {
-    queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
+    // without memory, the band keeps its channel
+    ignore_failure(queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh));
 }
 
 void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)

@@ -19,7 +19,7 @@
 
 #include <utility>
 
-static int start_selection_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
+static bool start_selection_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     finish_announced_channel_switch(pAd, wdev); // otherwise the switch would stay announced during the whole scan
     return AutoChSelScanStart(pAd, wdev);
@@ -27,82 +27,82 @@ static int start_selection_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 // Starts an automatic channel selection. A client link shares the channel of its band's BSSs. A command for a link
 // therefore selects a channel for the BSSs with algorithms 1 and 2, and does nothing with algorithm 3 (by busy time).
-static int start_channel_selection(VSMP_ADAPTER *pAd, u32 algorithm)
+static bool start_channel_selection(VSMP_ADAPTER *pAd, u32 algorithm)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
     WDEV *wdev = link ? first_open_bss(pAd, HcGetBandByWdev(&link->wdev)) : wdev_of_request(pAd);
     if (algorithm == CHOOSE_BY_BUSY_TIME)
         return link || !wdev || start_selection_by_busy_time(pAd, wdev);
     if (link && !wdev)
-        return FALSE;
+        return false;
     // The scan's probe requests contain the algorithm's number as SSID.
     const SURVEY_SSID ssid{.Length = 1, .Ssid = {char('0' + algorithm)}};
     return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, wdev ? wdev : &pAd->ApCfg.MBSSID[0].wdev);
 }
 
-static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!value || value[0] < '1' || value[0] > '3' || value[1]) {
         LOG(LOG_CFG, LOG_ERROR, "Set_AutoChannelSel_Proc Alg isn't defined\n");
-        return FALSE;
+        return false;
     }
     const u32 algorithm = u32(value[0] - '0'), before = std::exchange(pAd->ApCfg.AutoChannelAlg, algorithm);
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
     if (start_channel_selection(pAd, algorithm))
-        return TRUE;
+        return true;
     pAd->ApCfg.AutoChannelAlg = before; // a running selection keeps its algorithm
-    return FALSE;
+    return false;
 }
 
-static int Set_AutoChannelSelCheckTime_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_AutoChannelSelCheckTime_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss) {
         LOG(LOG_CFG, LOG_ERROR, "\33[41m%s(): Not support current interface type = %u!!\33[m\n", __func__,
             pAd->OS_Handle->ioctl_if_type);
-        return TRUE;
+        return true;
     }
     const u8 hours = u8(os_str_tol(value, nullptr, 10)), band = HcGetBandByWdev(&bss->wdev);
     pAd->ApCfg.ACSCheckTime[band] = hours * 3600u;
     pAd->ApCfg.ACSCheckCount[band] = 0;
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s(): ACSCheckTime[%d]=%u seconds(%u hours)\33[m\n", __func__, band,
         pAd->ApCfg.ACSCheckTime[band], hours);
-    return TRUE;
+    return true;
 }
 
-static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
     if (!wdev || ate_running(pAd)) // a factory test allows no scan
-        return FALSE;
+        return false;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const bool wanted = u8(os_str_tol(value, nullptr, 10)) != 0;
     const bool others_scan = !partial.bScanning && ScanRunning(pAd);
     // A partial scan would never end on an interface that is closed, or whose radio is off.
     if (wanted && (others_scan || IsHcRadioCurStatOffByWdev(wdev)))
-        return FALSE;
+        return false;
     if (is_other_partial_scan_running(pAd, wdev)) // the partial scan of another interface continues
         return !wanted;
     partial.bScanning = wanted;
     if (wanted)
         partial.pwdev = wdev;
     LOG(LOG_CFG, LOG_TRACE, "%s(): bScanning = %u \n", __func__, partial.bScanning);
-    return TRUE;
+    return true;
 }
 
-static int Set_OBSSScanParam_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_OBSSScanParam_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     char none[1] = {};
     set_obss_scan_params(&pAd->CommonCfg, split_values(value ? value : none, "-"),
                          "Wrong OBSSScanParamtetrs format in ioctl cmd!!!!! Use default value\n");
-    return TRUE;
+    return true;
 }
 
-static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss || ate_running(pAd)) // a factory test has set the channel itself
-        return FALSE;
+        return false;
     WDEV *wdev = &bss->wdev;
     finish_announced_channel_switch(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
@@ -115,7 +115,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
     LOG(LOG_CFG, LOG_TRACE, "Set_AP2040ReScan_Proc() Trigger AP ReScan !!!\n");
     if (IsHcRadioCurStatOffByWdev(wdev) || HcIsBandTuned(pAd, wdev))
-        return TRUE;
+        return true;
     wlan_operate_set_ht_bw(wdev, ht_bw); // the radio has kept its old width: restores the old settings
     wlan_operate_set_ext_cha(wdev, ext_cha);
     pAd->CoexFallbackTo20 = old_fallback;
@@ -123,7 +123,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     if (!(old_requests & COEX_20M_REQUEST))
         pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST);
     SetCommonHtVht(pAd, wdev);
-    return FALSE;
+    return false;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

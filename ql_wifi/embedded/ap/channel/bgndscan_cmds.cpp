@@ -7,13 +7,13 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/private_commands.h"
 
-static int set_background_scan(VSMP_ADAPTER *pAd, char *value)
+static bool set_background_scan(VSMP_ADAPTER *pAd, char *value)
 {
     BackgroundScanStart(pAd, u8(os_str_tol(value, nullptr, 10)));
-    return TRUE;
+    return true;
 }
 
-static int set_background_scan_cfg(VSMP_ADAPTER *pAd, char *value)
+static bool set_background_scan_cfg(VSMP_ADAPTER *pAd, char *value)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     s32 wanted[7];
@@ -22,7 +22,7 @@ static int set_background_scan_cfg(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_ERROR,
             "iwpriv vn0 set bgndscancfg=[Scan_Duration]-[Partial_Scan_Interval]-[Noisy_TH]-[BusyTime_TH]-[IPI_TH]-"
             "[Driver_trigger_Support]-[BGND_Support] \n");
-        return TRUE;
+        return true;
     }
     scan.ScanDuration = u16(wanted[0]);
     scan.PartialScanInterval = u32(wanted[1]);
@@ -32,7 +32,7 @@ static int set_background_scan_cfg(VSMP_ADAPTER *pAd, char *value)
     scan.DriverTriggerSupport = u8(wanted[5]);
     // The background scan can't be switched on if the second receive path can't listen to another channel.
     scan.BgndScanSupport = can_receive_off_channel(pAd) ? u8(wanted[6]) : u8(0);
-    return TRUE;
+    return true;
 }
 
 // Reads numbers that are separated by ":". Missing numbers become 0. The number with the index hexadecimal_item is
@@ -48,7 +48,7 @@ static void parse_byte_list(const char *text, std::span<u8> bytes, u32 hexadecim
     }
 }
 
-static int set_background_scan_test(VSMP_ADAPTER *pAd, char *value)
+static bool set_background_scan_test(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 rx_path = 4;
     u8 item[8];
@@ -62,7 +62,7 @@ static int set_background_scan_test(VSMP_ADAPTER *pAd, char *value)
     return BackgroundScanTest(pAd, word(0), word(4)) == STATUS_OK;
 }
 
-static int set_background_scan_notify(VSMP_ADAPTER *pAd, char *value)
+static bool set_background_scan_notify(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 none = ~0u;
     u8 item[2];
@@ -71,13 +71,13 @@ static int set_background_scan_notify(VSMP_ADAPTER *pAd, char *value)
     return QlCmdBgndScanNotify(pAd, u32(item[0]) | u32(item[1]) << 8) == STATUS_OK;
 }
 
-static int show_background_scan_info(VSMP_ADAPTER *pAd, char *)
+static bool show_background_scan_info(VSMP_ADAPTER *pAd, char *)
 {
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const MIB_SECOND_BUCKET &second = pAd->OneSecMibBucket;
     LOG(LOG_RX, LOG_OFF, " Background scan support = %d\n", scan.BgndScanSupport);
     if (scan.BgndScanSupport != 1)
-        return TRUE;
+        return true;
     LOG(LOG_RX, LOG_OFF, "===== Configuration ===== \n");
     LOG(LOG_RX, LOG_OFF, " Channel busy time Threshold = %d\n", scan.BusyTimeThreshold);
     LOG(LOG_RX, LOG_OFF, " Noisy Threshold = %d  \n", scan.NoisyThreshold);
@@ -93,7 +93,7 @@ static int show_background_scan_info(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_RX, LOG_OFF, " Noisy = %d\n", scan.Noisy);
     LOG(LOG_RX, LOG_OFF, " Current state = %ld\n", pAd->Mlme.BgndScanMachine.CurrState);
     LOG(LOG_RX, LOG_OFF, " Scan type = %d\n", scan.ScanType);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

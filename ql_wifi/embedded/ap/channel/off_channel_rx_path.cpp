@@ -15,14 +15,14 @@
 enum : u8 { PATH_START = 6, PATH_NEXT = 7, PATH_STOP = 8 }; // values of RX_PATH_RECORD::reason
 static constexpr u8 NOTIFY_AWAY = 0x4F, FIRST_RX_PATHS = 0x3, SECOND_RX_PATHS = 0xC;
 
-int send_rx_path_command(VSMP_ADAPTER *pAd, const RX_PATH_RECORD &path)
+Status send_rx_path_command(VSMP_ADAPTER *pAd, const RX_PATH_RECORD &path)
 {
     const auto word = [](u8 a, u8 b, u8 c, u8 d) { return u32(a) | u32(b) << 8 | u32(c) << 16 | u32(d) << 24; };
     return QlCmdBgndScan(pAd, word(path.control_channel, path.central_channel, path.bw, path.tx_streams),
                          word(path.rx_path, path.reason, path.band, path.reserved));
 }
 
-static int log_and_send_rx_path(VSMP_ADAPTER *pAd, const RX_PATH_LOG_LINES &lines, const RX_PATH_RECORD &path)
+static Status log_and_send_rx_path(VSMP_ADAPTER *pAd, const RX_PATH_LOG_LINES &lines, const RX_PATH_RECORD &path)
 {
     LOG(LOG_SEC, LOG_TRACE, lines.record, lines.who, path.band, path.bw, path.control_channel, path.central_channel,
         path.reason, path.rx_path);
@@ -67,7 +67,7 @@ bool can_receive_off_channel(const VSMP_ADAPTER *pAd)
 
 bool may_move_rx_path(VSMP_ADAPTER *pAd) { return !ate_running(pAd) && !IsHcAllSupportedBandsRadioOff(pAd); }
 
-int move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_PATH_LOG_LINES &lines)
+Status move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_PATH_LOG_LINES &lines)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, lines.notice, NOTIFY_AWAY, 1);
@@ -76,7 +76,7 @@ int move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_
     ignore_failure(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY));
     BfSwitch(pAd, FALSE);
     set_configured_mu_mimo_enabled(pAd, false);
-    int status = log_and_send_rx_path(pAd, lines, make_off_channel_rx_path(scan, channel, centre, PATH_START));
+    Status status = log_and_send_rx_path(pAd, lines, make_off_channel_rx_path(scan, channel, centre, PATH_START));
     if (status == 0)
         status =
             log_and_send_rx_path(pAd, lines, make_operating_rx_path(pAd->Operating[0], 2, FIRST_RX_PATHS, PATH_START));
@@ -85,7 +85,7 @@ int move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_
     return status;
 }
 
-int move_rx_path_to_next_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_PATH_LOG_LINES &lines)
+Status move_rx_path_to_next_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_PATH_LOG_LINES &lines)
 {
     return log_and_send_rx_path(pAd, lines, make_off_channel_rx_path(pAd->BgndScanCtrl, channel, centre, PATH_NEXT));
 }

@@ -24,7 +24,7 @@ struct RX_PATH_RECORD {
     u8 control_channel, central_channel, bw, tx_streams;
     u8 rx_path, reason, band, reserved;
 };
-int send_rx_path_command(VSMP_ADAPTER *, const RX_PATH_RECORD &);
+Status send_rx_path_command(VSMP_ADAPTER *, const RX_PATH_RECORD &);
 
 // True: the card can receive on another channel while its BSSs are in use. This needs at least three receive antennas,
 // and a single band with at most 80 MHz.
@@ -35,10 +35,10 @@ bool can_receive_off_channel(const VSMP_ADAPTER *);
 struct RX_PATH_LOG_LINES {
     const char *who, *notice, *record;
 };
-bool may_move_rx_path(VSMP_ADAPTER *); // false: a factory test runs, or the radio is off
+bool may_move_rx_path(VSMP_ADAPTER *); // False: a factory test runs, or the radio is off
 // Tunes the second receive path to another channel. Beamforming and MU-MIMO are off until restore_rx_path(), which must
 // follow. Returns 0, or an error if the firmware refused: the path is then restored already.
-int move_rx_path_off_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
-int move_rx_path_to_next_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
+Status move_rx_path_off_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
+Status move_rx_path_to_next_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
 // Returns the receive path to the operating channel. Does nothing if the path is there already.
 void restore_rx_path(VSMP_ADAPTER *, const char *who);

@@ -217,11 +217,11 @@ void start_link_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     start_link_radio_if_needed(pAd, wdev);
 }
 
-int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+bool ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
     if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // a profile that was read later may configure fewer links
-        return FALSE;
+        return false;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
     // The caller checks whether the firmware has accepted the link's interface.
@@ -229,7 +229,7 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     MATEngineInit(pAd); // MAC address translation may have found no memory when the card opened
     start_link_interface(pAd, *link);
     ApCliIfUp(pAd);
-    return TRUE;
+    return true;
 }
 
 static void wait_for_link_down(APCLI_ENTRY &link)
@@ -261,11 +261,11 @@ static void wait_until_link_idle(const APCLI_ENTRY &link)
         LOG(LOG_CLIENT, LOG_ERROR, "Need to debug apcli ctrl state machine(Ctrl State=%lu)\n\r", link.CtrlState);
 }
 
-int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+bool ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
     if (!link)
-        return FALSE;
+        return false;
     handle_close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
@@ -287,7 +287,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     }
     restore_bss_widths(pAd, *link);
     complete(link->IfDownDone);
-    return TRUE;
+    return true;
 }
 
 // --- connecting -----------------------------------------------------------------------------------------------------

@@ -13,10 +13,10 @@ void APCli_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
 void ApCli_Remove(VSMP_ADAPTER *);
 // Returns the link that has this network device, or null.
 APCLI_ENTRY *link_of_device(VSMP_ADAPTER *, const NetDevice *);
-int ApCli_Open(VSMP_ADAPTER *, NetDevice *); // returns FALSE if no configured link has this network device
+bool ApCli_Open(VSMP_ADAPTER *, NetDevice *); // returns false if no configured link has this network device
 // Disconnects the link's repeater clients and then the link, waits for each, and releases the radio. Also ends the
-// link's scan and WPS. FALSE: no link has this network device.
-int ApCli_Close(VSMP_ADAPTER *, NetDevice *);
+// link's scan and WPS. False: no link has this network device.
+bool ApCli_Close(VSMP_ADAPTER *, NetDevice *);
 void start_link_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
 
 // --- connecting --------------------------------------------------------------------------------------------------

@@ -28,39 +28,39 @@ bool apply_pmf_settings(SEC_CONFIG &sec)
 
 // Switches one PMF setting on or off. text: the new value, 0 for off. line: the log text for the new value. handler:
 // the name of the command's function, for the log.
-static int set_pmf_setting(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*wish, const char *line,
-                           const char *handler)
+static bool set_pmf_setting(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*wish, const char *line,
+                            const char *handler)
 {
     SEC_CONFIG *sec = link_security_of_request(pAd, text);
     if (!sec)
-        return FALSE;
+        return false;
     PMF_CONFIG &pmf = sec->PmfCfg;
     pmf.*wish = is_nonzero_number(text);
     if (!apply_pmf_settings(*sec))
         LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Security is not WPA2/WPA2PSK AES", handler);
     LOG(LOG_CLIENT, LOG_ERROR, line, handler, pmf.*wish);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: MFPC=%d, MFPR=%d, SHA256=%d", handler, pmf.MFPC, pmf.MFPR, pmf.PMFSHA256);
-    return TRUE;
+    return true;
 }
 
-int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pmf_setting(pAd, text, &PMF_CONFIG::Desired_MFPC, "[PMF]%s:: Desired MFPC=%d", __func__);
 }
 
-int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return set_pmf_setting(pAd, text, &PMF_CONFIG::Desired_MFPR, "[PMF]%s:: Desired MFPR=%d", __func__);
 }
 
-int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     SEC_CONFIG *sec = link_security_of_request(pAd, text);
     if (!sec)
-        return FALSE;
+        return false;
     sec->PmfCfg.Desired_PMFSHA256 = is_nonzero_number(text);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired PMFSHA256=%d", __func__, sec->PmfCfg.Desired_PMFSHA256);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -11,8 +11,8 @@ struct SEC_CONFIG;
 bool apply_pmf_settings(SEC_CONFIG &);
 
 // Each command sets an option of the link to whose interface it was sent. The link uses the new value when it joins
-// next. FALSE: the text is empty, or the interface is not a link. The SHA256 option has no effect on a link: the root
+// next. False: the text is empty, or the interface is not a link. The SHA256 option has no effect on a link: the root
 // access point's offer decides.
-int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *, char *text); // management frame protection capable
-int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *, char *text); // management frame protection required
-int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *, char *text);
+bool Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *, char *text); // management frame protection capable
+bool Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *, char *text); // management frame protection required
+bool Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *, char *text);

@@ -47,7 +47,7 @@ static bool has_security_changed_since_join(VSMP_ADAPTER *pAd, const APCLI_ENTRY
             !(root->SecConfig.PairwiseCipher & cipher_for_next_start(own)));
 }
 
-static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
     const bool enable = os_str_tol(text, nullptr, 16) != 0;
@@ -58,15 +58,15 @@ static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
         restore_bss_widths(pAd, link);
     else if (has_security_changed_since_join(pAd, link))
         const ScopedLinkDisconnect hold(pAd, link);
-    return TRUE;
+    return true;
 }
 
-static int Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
     const std::size_t len = std::strlen(text);
     if (len > SSID_LEN_MAX)
-        return FALSE;
+        return false;
     const ScopedLinkDisconnect hold(pAd, link);
     WSC_CTRL &wsc = link.WscControl; // WPS may still be trying the networks that it has received
     stop_timer(wsc.WscProfileRetryTimer, &wsc.WscProfileRetryTimerRunning);
@@ -76,11 +76,11 @@ static int Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
     link.WantedSsidLen = u8(len);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Ssid_Proc::(Len=%d,Ssid=%s)\n", link.ifIndex, link.WantedSsidLen,
         text);
-    return TRUE;
+    return true;
 }
 
 // A text that is not 17 characters long clears the BSSID: the link then joins any access point with the wanted SSID.
-static int Set_ApCli_Bssid_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ApCli_Bssid_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 text_len = 17; // length of a MAC address as text
     APCLI_ENTRY &link = *link_of_request(pAd);
@@ -88,25 +88,25 @@ static int Set_ApCli_Bssid_Proc(VSMP_ADAPTER *pAd, char *text)
     if (std::strlen(text) == text_len) {
         const char *rest = parse_colon_bytes(text, b);
         if (!rest || *rest)
-            return FALSE;
+            return false;
     }
     const ScopedLinkDisconnect hold(pAd, link);
     os_move_mem(link.WantedBssid, b, ADDR_LEN);
     LOG(LOG_CLIENT, LOG_TRACE, "Set_ApCli_Bssid_Proc (%2X:%2X:%2X:%2X:%2X:%2X)\n", b[0], b[1], b[2], b[3], b[4], b[5]);
-    return TRUE;
+    return true;
 }
 
 // --- rates, channel and mode ----------------------------------------------------------------------------------------
-static int Set_ApCli_TxMode_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ApCli_TxMode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
     link.DesiredTxSetting.FixedTxMode = VS_CfgSetFixedTxPhyMode(text) & 7;
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_TxMode_Proc = %d\n", link.ifIndex,
         u32(link.DesiredTxSetting.FixedTxMode));
-    return TRUE;
+    return true;
 }
 
-static int Set_ApCli_TxMcs_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ApCli_TxMcs_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
     const u8 mcs = VS_CfgSetTxMCSProc(text, &link.wdev.bAutoTxRateSwitch);
@@ -115,22 +115,22 @@ static int Set_ApCli_TxMcs_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_TxMcs_Proc = AUTO\n", link.ifIndex);
     else
         LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_TxMcs_Proc = %d\n", link.ifIndex, mcs);
-    return TRUE;
+    return true;
 }
 
 // Switches the channel of the whole band: its BSSs switch, too.
-static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
     const s32 channel = parse_number(text);
     const u8 rf = is_5g_channel(u8(channel)) ? RF_CAP_5G : RF_CAP_2G;
     if (channel < 1 || channel > 0xFF || !IsChannelInList(pAd, u8(channel)) || !(wmode_2_rfic(link.wdev.PhyMode) & rf))
-        return FALSE;
+        return false;
     const ScopedLinkDisconnect hold(pAd, link);
     if (!vsmp_set_channel(pAd, &link.wdev, u8(channel)))
-        return FALSE;
+        return false;
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Channel_Proc = %d\n", link.ifIndex, channel);
-    return TRUE;
+    return true;
 }
 
 // Returns the BSS from which the link copies mode, channel and width: the first BSS with this mode or, on a card with
@@ -143,7 +143,7 @@ static const MBSS_ENTRY *find_bss_for_link_mode(VSMP_ADAPTER *pAd, u8 mode)
     return nullptr;
 }
 
-static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
     WDEV *wdev = &link.wdev;
@@ -152,7 +152,7 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
         wmode_valid_and_correct(pAd, &mode);
     const MBSS_ENTRY *model = find_bss_for_link_mode(pAd, mode);
     if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
-        return FALSE;
+        return false;
     const ScopedLinkDisconnect hold(pAd, link);
     ignore_failure(WifiSysClose(pAd, wdev)); // releases the old radio
     wdev->PhyMode = pAd->CommonCfg.dbdc_mode ? mode : model->wdev.PhyMode;
@@ -169,16 +169,16 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
 }
 
 // --- automatic connect ----------------------------------------------------------------------------------------------
-static int stop_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static bool stop_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = link.ScanAgain = FALSE;
     link.AutoConnectMode = 0;
     if (PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan; partial.pwdev == &link.wdev)
         partial.bScanning = FALSE;
-    return TRUE;
+    return true;
 }
 
-static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     enum : s32 { OFF = 0, BY_PARTIAL_SCAN = 2, WITH_RESCAN = 3 };
     APCLI_ENTRY &link = *link_of_request(pAd);
@@ -186,7 +186,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     const s32 kind = parse_number(text);
     if (ScanRunning(pAd) || (kind != OFF && is_other_partial_scan_running(pAd, &link.wdev))) {
         LOG(LOG_CLIENT, LOG_ERROR, "Set_ApCli_AutoConnect_Proc() is still running\n");
-        return FALSE;
+        return false;
     }
     if (kind == OFF)
         return stop_automatic_connect(pAd, link);
@@ -207,14 +207,14 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
                                                 : ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_ACTIVE, FALSE, &link.wdev);
     link.ScanPending = begins;
     if (begins)
-        return TRUE;
+        return true;
     stop_automatic_connect(pAd, link);
     link.Enable = enable;
-    return FALSE;
+    return false;
 }
 
 // --- the client link of each BSS (CliLinkMap) -----------------------------------------------------------------------
-static int Set_Cli_Link_Map_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_Cli_Link_Map_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     const s32 bss = parse_number(text);
     const u32 link = pAd->OS_Handle->ioctl_if;
@@ -226,9 +226,9 @@ static int Set_Cli_Link_Map_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CLIENT, LOG_ERROR, "wrong mbss idx:%d to set link map.\n", bss);
     else {
         UpdateMbssCliLinkMap(pAd, u8(bss), &pAd->ApCfg.ApCliTab[link].wdev, &pAd->ApCfg.MBSSID[bss].wdev);
-        return TRUE;
+        return true;
     }
-    return FALSE;
+    return false;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {
@@ -251,7 +251,8 @@ static int connect_links(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 }
 static int request_link_disconnect(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    request_link_or_client_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE);
+    // fails if there is no such link, or if the message queue is full
+    ignore_failure(request_link_or_client_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE));
     return 0;
 }
 static int create_link_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
@@ -264,7 +265,7 @@ static int remove_link_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     ApCli_Remove(pAd);
     return 0;
 }
-template <int (*Action)(VSMP_ADAPTER *, NetDevice *)>
+template <bool (*Action)(VSMP_ADAPTER *, NetDevice *)>
 static int open_or_close_link_device(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return Action(pAd, static_cast<NetDevice *>(call.data)) ? 0 : 1;

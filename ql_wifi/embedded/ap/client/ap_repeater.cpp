@@ -560,11 +560,11 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
     os_zero_mem(pAd->ReptMapHash, sizeof pAd->ReptMapHash);
 }
 
-int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
+Status AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
 {
     if (!pAd->archOps.archSetReptFuncEnable) {
         AsicNotSupportFunc(pAd, __func__);
-        return 0;
+        return STATUS_OK;
     }
     if (!enable)
         RepeaterCtrlExit(pAd);

@@ -12,7 +12,7 @@ enum : u8 {
 void RepeaterCtrlInit(VSMP_ADAPTER *);
 void RepeaterCtrlExit(VSMP_ADAPTER *);
 // Switches the repeater function on or off, in the driver and in the firmware.
-[[nodiscard]] int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
+Status AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
 void VSMPInsertRepeaterEntry(VSMP_ADAPTER *, WDEV *, const u8 *addr);
 void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 // Returns a repeater client, or null. by_station TRUE: the client of the host with this address. by_station FALSE: the

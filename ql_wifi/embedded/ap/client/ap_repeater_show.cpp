@@ -57,10 +57,10 @@ static void print_repeater_client_entry(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY 
     PRINT("%pM\n", root.byte);
 }
 
-static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!pAd->ApCfg.RepeaterEnable)
-        return TRUE;
+        return true;
     PRINT("---------------------------------\n");
     PRINT("--------pRepeaterCliPool --------\n");
     PRINT("---------------------------------\n");
@@ -68,7 +68,7 @@ static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
           "bEth", "Block", "Conn", "CTRL", "SYNC", "AUTH", "ASSO", "REAL_MAC", "FAKE_MAC", "MUAR_MAC", "MUAR_ROOT");
     for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++)
         print_repeater_client_entry(pAd, pAd->pRepeaterCliPool[i]);
-    return TRUE;
+    return true;
 }
 
 // --- "reptinfo" ----------------------------------------------------------------------------------------------------
@@ -94,10 +94,10 @@ static void print_repeater_client_connection(const VSMP_ADAPTER *pAd, const MAC_
     PRINT("%-10d, %d, %d%%\n", failed, sent, sent && failed <= sent ? u32(u64(sent - failed) * 100 / sent) : 0);
 }
 
-static int Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!pAd->ApCfg.RepeaterEnable)
-        return TRUE;
+        return true;
     WDEV *wdev = wdev_of_request(pAd);
     const HT_OPERATION *operation = wdev ? wlan_operate_get_addht(wdev) : nullptr;
     PRINT("HT Operating Mode : %d\n", operation ? operation->Info2 & 3 : 0);
@@ -110,7 +110,7 @@ static int Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)
         if (is_associated_repeater_client(entry)) // the client may have disconnected during the request
             print_repeater_client_connection(pAd, entry);
     }
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {

@@ -188,7 +188,8 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     frame.add(le16(request.CapabilityInfo));
     frame.add(le16(request.ListenIntv));
     add_assoc_request_elements(pAd, who, root, frame);
-    frame.send();
+    // a request that was not sent times out like a lost one, and the link tries again
+    ignore_failure(frame.send());
     VSMPModTimer(&who.conn->AssocTimer, request.Timeout);
     who.conn->AssocState = APCLI_ASSOC_ST_WAIT_RSP;
 }
@@ -392,7 +393,7 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     delete_reserved_root_ap_entry(pAd, who);
     const u8 *a = request.Addr;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send DISASSOC request [BSSID::%pM] \n", a);
-    const int status =
+    const Status status =
         send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, a, {who.own_addr(), a}, request.Reason, 0});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeDisassocReqAction() allocate memory failed\n");

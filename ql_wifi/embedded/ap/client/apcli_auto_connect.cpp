@@ -105,12 +105,12 @@ static void enable_link(APCLI_ENTRY &link)
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }
 
-int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
+bool ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_CLIENT, LOG_TRACE, "---> ApCliAutoConnectExec()\n");
     APCLI_ENTRY *link = link_with_auto_connect(pAd, wdev);
     if (!link)
-        return FALSE;
+        return false;
     fill_root_ap_candidate_table(pAd, *link);
     if (link->CandidateTab.Nr) {
         switch_to_last_candidate_channel(pAd, *link);
@@ -121,7 +121,7 @@ int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
     enable_link(*link);
     LOG(LOG_CLIENT, LOG_TRACE, "<--- ApCliAutoConnectExec()\n");
-    return TRUE;
+    return true;
 }
 
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -145,21 +145,21 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
     enable_link(*link);
 }
 
-int start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+bool start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     if (link.ScanPending || !link.WantedSsidLen)
-        return FALSE;
+        return false;
     SURVEY_SSID ssid{.Length = link.WantedSsidLen};
     os_move_mem(ssid.Ssid, link.WantedSsid, link.WantedSsidLen);
     if (!ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, FALSE, &link.wdev)) {
         link.ApCliAutoConnectRunning = FALSE;
-        return FALSE;
+        return false;
     }
     link.ScanPending = link.ApCliAutoConnectRunning = TRUE;
     link.ScanAgain = FALSE;
     link.BwAdjustCnt = link.CandidateTab.Nr = 0;
     link.ScanTime = VSMP_GetCurrentSystemTime(nullptr);
-    return TRUE;
+    return true;
 }
 
 void continue_auto_connect_after_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
@@ -195,12 +195,13 @@ void restore_bss_widths(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
         if (!wlan_config_is_narrow_for_link(bss))
             return;
         wlan_config_set_narrow_for_link(bss, FALSE);
-        widens |= HcIsRadioAcq(bss) != 0;
+        widens |= HcIsRadioAcq(bss);
     });
     // 0 stands for the channel that the band uses when the request runs. The user may set another channel before that.
     constexpr u8 where_it_is = 0;
     if (widens) // a switch, because the wider channel may need a radar check (CAC)
-        queue_channel_switch(pAd, &link.wdev, where_it_is);
+        // without memory, the band stays narrow until its next channel switch
+        ignore_failure(queue_channel_switch(pAd, &link.wdev, where_it_is));
 }
 
 static bool adopt_ht_width(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool same_channel)
@@ -249,8 +250,8 @@ static bool channel_allows_vht_width(const VSMP_ADAPTER *pAd, u8 channel, u8 vht
     const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     if (!entry)
         return false;
-    return vht_bw == VHT_BW_20_40M || (vht_bw == VHT_BW_160M ? vht160_channel_group(pAd, channel) == TRUE
-                                                             : vht80_channel_group(pAd, channel) == TRUE);
+    return vht_bw == VHT_BW_20_40M ||
+           (vht_bw == VHT_BW_160M ? vht160_channel_group(pAd, channel) : vht80_channel_group(pAd, channel));
 }
 
 static bool adopt_vht_width(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool rest_is_same)
@@ -272,11 +273,11 @@ static bool adopt_vht_width(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root
     return true;
 }
 
-int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE *root)
+bool ApCliAutoConnectBWAdjust(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE *root)
 {
     if (!root) {
         LOG(LOG_CLIENT, LOG_ERROR, "(%s)  Error! entry is NULL.\n", __func__);
-        return FALSE;
+        return false;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "BW info of root AP (%s):\n", SSID_TEXT(root->Ssid, root->SsidLen).text);
     const u8 ht = wlan_operate_get_ht_bw(wdev), vht = wlan_operate_get_vht_bw(wdev);
@@ -285,12 +286,12 @@ int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE *roo
     const bool ht_changed = adopt_ht_width(pAd, wdev, *root, !moves);
     const bool vht_changed = adopt_vht_width(pAd, wdev, *root, !moves && !ht_changed);
     if (!moves && !ht_changed && !vht_changed)
-        return FALSE;
+        return false;
     LOG(LOG_CLIENT, LOG_TRACE, "%s:Adjust (%d %d %d)\n", __func__, moves, ht_changed, vht_changed);
     LOG(LOG_CLIENT, LOG_TRACE, "%s:HT BW:%d to %d. MAX(%d)\n", __func__, ht, wlan_operate_get_ht_bw(wdev),
         wlan_config_get_ht_bw(wdev));
     LOG(LOG_CLIENT, LOG_TRACE, "%s:VHT BW:%d to %d. MAX(%d)\n", __func__, vht, wlan_operate_get_vht_bw(wdev),
         wlan_config_get_vht_bw(wdev));
     LOG(LOG_CLIENT, LOG_TRACE, "%s:EXT CH:%d to %d\n", __func__, side, wlan_operate_get_ext_cha(wdev));
-    return TRUE;
+    return true;
 }

@@ -4,13 +4,13 @@
 
 #include "ql_wifi/records/apcli.h"
 
-// Called when a scan for this link has ended. The link tries the strongest suitable network. FALSE: automatic connect
+// Called when a scan for this link has ended. The link tries the strongest suitable network. False: automatic connect
 // is off for this link.
-int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);
+bool ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);
 // Called when the link could not join a network. The link tries the next network that the scan has found. After the
 // last network, automatic connect ends.
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *, WDEV *);
-int start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // returns FALSE if no scan can begin
+bool start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // returns false if no scan can begin
 
 // True: automatic connect is scanning for this link, which may be disabled meanwhile. Code that ends the scan early has
 // to enable the link.
@@ -25,9 +25,9 @@ void continue_auto_connect_after_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
 void cancel_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
 
 CANDIDATE make_root_ap_candidate(const BSS_ENTRY &);
-// Adapts the channel width of the link, and of the BSSs on its band, to a network that the link is to join. TRUE: a
+// Adapts the channel width of the link, and of the BSSs on its band, to a network that the link is to join. True: a
 // width has changed, or the network is on another channel. The caller then has to switch the band to the network's
 // channel.
-int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *, WDEV *, const CANDIDATE *);
+bool ApCliAutoConnectBWAdjust(VSMP_ADAPTER *, WDEV *, const CANDIDATE *);
 // Gives the BSSs of the band their configured width again, after they were narrowed for this link.
 void restore_bss_widths(VSMP_ADAPTER *, const APCLI_ENTRY &);

@@ -36,7 +36,7 @@ inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !l
 // Returns the station table entry of the root access point that the link is connected to. Null: the link is not
 // connected.
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
-bool is_authorized(const VSMP_ADAPTER *, const CLIENT_CONN &); // true: the connection may exchange data
+bool is_authorized(const VSMP_ADAPTER *, const CLIENT_CONN &); // True: the connection may exchange data
 
 // Deletes the station entry of the connection's root access point.
 void delete_root_ap_entry(VSMP_ADAPTER *, const CLIENT_CONN &);
@@ -73,4 +73,4 @@ struct SSID_TEXT { // copy of an SSID for the log, with a null at its end
 
 // Requests the management task to disconnect a link or repeater client. The slot of a repeater client is freed some
 // time later. May be called in any context. Returns 0 if the request is queued.
-int request_link_or_client_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);
+Status request_link_or_client_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);

@@ -47,7 +47,7 @@ class ClientFrame {
         add(head, sizeof head);
         add(body, size);
     }
-    int send() { return MiniportMMRequest(pAd, 0, bytes, len); }
+    Status send() { return MiniportMMRequest(pAd, 0, bytes, len); }
 
   private:
     static constexpr u32 SIZE = 1600;

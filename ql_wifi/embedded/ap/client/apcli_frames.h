@@ -15,9 +15,9 @@ s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // returns the index of t
 inline bool isValidApCliIf(u16 idx) { return idx < 2; }
 void ApCliMgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *da, const u8 *bssid, u16 link);
 u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
-// Returns FALSE if a link or repeater client of this driver has sent the frame, and the root access point has repeated
+// Returns false if a link or repeater client of this driver has sent the frame, and the root access point has repeated
 // it. The caller then drops the frame.
-int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);
+bool ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);
 // Checks the source address of a frame that a link received. True: a link or repeater client of this driver has sent
 // the frame, and the root access point has repeated it. This function also marks links that lead to the same network,
 // and disconnects repeater clients that use the address of a host behind the root access point.

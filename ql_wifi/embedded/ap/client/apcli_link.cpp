@@ -95,7 +95,8 @@ void set_root_ap_security(const JoinContext &j)
 void disconnect_if_refused(const JoinContext &j, int answer)
 {
     if (answer != STATUS_OK)
-        request_link_or_client_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+        // if the message queue is full, the link receives nothing until its next connection
+        ignore_failure(request_link_or_client_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE));
 }
 
 void install_wep_keys_and_open_port(const JoinContext &j)
@@ -374,23 +375,23 @@ void restore_configured_width(VSMP_ADAPTER *pAd, WDEV *wdev)
     wlan_operate_set_vht_bw(wdev, wdev->PhyMode & WMODE_AC ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M));
 }
 
-int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
+bool ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
 {
     const LinkOrClient who = find_link_or_client(pAd, Priv);
     if (!who) {
         LOG(LOG_CLIENT, LOG_ERROR, "!!! ERROR : APCLI LINK UP - IF(apcli%d)!!!\n", Priv);
-        return FALSE;
+        return false;
     }
     if (!who.client)
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) ifIndex = %d!!!\n", __func__, who.link->ifIndex);
     if (who.conn->bValid) {
         LOG(LOG_CLIENT, LOG_ERROR, "!!! ERROR : This link had existed - IF(apcli%d)!!!\n", who.link->ifIndex);
-        return FALSE;
+        return false;
     }
     const u8 wcid = who.conn->RootWcid;
     if (!who.conn->pre_entry_alloc || wcid >= MAX_LEN_OF_MAC_TABLE || !is_root_ap(&pAd->MacTab.Content[wcid])) {
         LOG(LOG_CLIENT, LOG_ERROR, " (%s) alloc mac entry fail!!!\n", __func__);
-        return FALSE;
+        return false;
     }
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) ifIndex = %d, CliIdx = %d !!!\n", __func__, who.link->ifIndex,
@@ -417,7 +418,7 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
     configure_chip_for_root_ap(j);
     if (!who.client)
         start_or_stop_wps_exchange(j);
-    return TRUE;
+    return true;
 }
 
 void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)

@@ -9,7 +9,7 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 struct WDEV;
 
-int ApCliLinkUp(VSMP_ADAPTER *, u32 Priv); // FALSE: the connection could not be set up, and nothing has changed
+bool ApCliLinkUp(VSMP_ADAPTER *, u32 Priv); // False: the connection could not be set up, and nothing has changed
 void ApCliLinkDown(VSMP_ADAPTER *, u32 Priv);
 // Limits the band's transmit power to the value that the link's root access point allows. dbm: TX_POWER_UNLIMITED
 // removes the limit.

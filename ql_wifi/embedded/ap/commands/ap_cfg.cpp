@@ -8,31 +8,31 @@
 
 #include <algorithm>
 
-int ApCfg_Set_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, u32 bss, const char *text)
+bool ApCfg_Set_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, u32 bss, const char *text)
 {
     if (bss >= MAX_MBSSID_NUM)
-        return FALSE;
+        return false;
     MBSS_ENTRY &entry = pAd->ApCfg.MBSSID[bss];
     entry.MaxStaNum = u8(os_str_tol(text, nullptr, 10));
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) %s::(MaxStaNum=%d)\n", bss, __func__, entry.MaxStaNum);
-    return TRUE;
+    return true;
 }
 
-int ApCfg_Set_IdleTimeout_Proc(VSMP_ADAPTER *pAd, const char *text)
+bool ApCfg_Set_IdleTimeout_Proc(VSMP_ADAPTER *pAd, const char *text)
 {
     constexpr s32 shortest = 60;
     pAd->ApCfg.StaIdleTimeout = u32(std::max(os_str_tol(text, nullptr, 10), shortest));
     LOG(LOG_CFG, LOG_TRACE, "%s : IdleTimeout=%d\n", __func__, pAd->ApCfg.StaIdleTimeout);
-    return TRUE;
+    return true;
 }
 
-static int Set_AP_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_AP_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return ApCfg_Set_PerMbssMaxStaNum_Proc(pAd, pAd->OS_Handle->ioctl_if, text);
 }
-static int Set_AP_IdleTimeout_Proc(VSMP_ADAPTER *pAd, char *text) { return ApCfg_Set_IdleTimeout_Proc(pAd, text); }
+static bool Set_AP_IdleTimeout_Proc(VSMP_ADAPTER *pAd, char *text) { return ApCfg_Set_IdleTimeout_Proc(pAd, text); }
 
-static int Set_ReptMode_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ReptMode_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     const u8 on = u8(os_str_tol(text, nullptr, 10)) != 0, was_on = pAd->ApCfg.RepeaterEnable;
     LOG(LOG_CLIENT, LOG_TRACE, "MACRepeaterEn = %d, Repeater Mode (%s)\n", was_on, on ? "ON" : "OFF");

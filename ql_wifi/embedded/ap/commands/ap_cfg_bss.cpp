@@ -29,14 +29,14 @@ void set_ssid_and_clear_pmks(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssi
     bss->SsidLen = u8(len);
 }
 
-int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
+bool Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const std::size_t len = std::strlen(ssid);
     if (!bss || len > SSID_LEN_MAX)
-        return FALSE;
+        return false;
     set_ssid_and_clear_pmks(pAd, bss, ssid, u32(len));
-    const int taken = restart_band_of(pAd, &bss->wdev);
+    const bool taken = restart_band_of(pAd, &bss->wdev);
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_SSID_Proc::(Len=%d,Ssid=%s)\n", bss->wdev.func_idx, bss->SsidLen, bss->Ssid);
     return taken;
 }
@@ -49,41 +49,41 @@ static void set_hidden_ssid_and_wps(WDEV *wdev, s32 hide) // Also updates WPS, b
 }
 
 // --- beacons and rates ----------------------------------------------------------------------------------------------
-// Changes the beacon or DTIM period of all BSSs. FALSE: the value is out of range, or the firmware refused it.
+// Changes the beacon or DTIM period of all BSSs. False: the value is out of range, or the firmware refused it.
 template <class Period>
-static int set_beacon_or_dtim_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 least, u16 most)
+static bool set_beacon_or_dtim_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 least, u16 most)
 {
     const u16 wanted = u16(parse_number(value));
     if (wanted < least || wanted > most)
-        return FALSE;
+        return false;
     period = Period(wanted);
     pAd->ApCfg.DtimCount = 0; // the old count may be larger than the new period
     return apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS);
 }
 
-static int Set_DtimPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_DtimPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_beacon_or_dtim_period(pAd, pAd->ApCfg.DtimPeriod, value, 1, 255);
+    const bool taken = set_beacon_or_dtim_period(pAd, pAd->ApCfg.DtimPeriod, value, 1, 255);
     LOG(LOG_CFG, LOG_TRACE, "Set_DtimPeriod_Proc::(DtimPeriod=%d)\n", pAd->ApCfg.DtimPeriod);
     return taken;
 }
 
-static int Set_BeaconPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_BeaconPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_beacon_or_dtim_period(pAd, pAd->CommonCfg.BeaconPeriod, value, 20, 1023);
+    const bool taken = set_beacon_or_dtim_period(pAd, pAd->CommonCfg.BeaconPeriod, value, 20, 1023);
     if (taken)
         QBSS_LoadAlarmReset(pAd); // the channel load alarm counts in beacons
     LOG(LOG_CFG, LOG_TRACE, "Set_BeaconPeriod_Proc::(BeaconPeriod=%d)\n", pAd->CommonCfg.BeaconPeriod);
     return taken;
 }
 
-static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 all = 4095;
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     const u32 rates = u32(parse_number(value));
     if (!bss || rates > all)
-        return FALSE;
+        return false;
     const u8 band = HcGetBandByWdev(&bss->wdev);
     pAd->CommonCfg.BasicRateBitmap[band] = rates;
     for (WDEV *wdev : pAd->wdev_list) { // BSSs that are down calculate their rates when they start
@@ -94,42 +94,42 @@ static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
     }
     apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
     LOG(LOG_CFG, LOG_TRACE, "Set_BasicRate_Proc::(BasicRateBitmap=0x%08lx)\n", rates);
-    return TRUE;
+    return true;
 }
 
-static int Set_AP_WmmCapable_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_AP_WmmCapable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const u8 capable = u8(parse_number(value));
     if (!bss || capable > 1)
-        return FALSE;
+        return false;
     bss->wdev.bWmmCapable = bss->bWmmCapableSaved = capable;
     apply_setting_changes(pAd, &bss->wdev, UPDATE_HT_VHT);
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WmmCapable_Proc::(bWmmCapable=%d)\n", bss->wdev.func_idx, capable);
-    return TRUE;
+    return true;
 }
 
 // Debug command: changes the state of the BSS's beacon buffer. An idle buffer keeps its state.
-static int Set_BcnStateCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_BcnStateCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const u8 state = u8(parse_number(value));
     if (pAd->chipCap.hif_type != HIF_QL) {
         LOG(LOG_CFG, LOG_ERROR, "%s: chipCap is not HIF_QL\n", __func__);
-        return FALSE;
+        return false;
     }
     if (!bss || state < BCN_TX_IDLE || state > 3) {
         LOG(LOG_CFG, LOG_ERROR, "%s: bcn_state is incorrect!!\n", __func__);
-        return FALSE;
+        return false;
     }
     BCN_BUF &buf = bss->wdev.bcn_buf;
     if (buf.bcn_state == BCN_TX_IDLE)
-        return TRUE;
+        return true;
     log_args<log_line>(LOG_ANY, LOG_OFF, "MBSSID[%d], bcn_buf.bcn_state = %d, will change to %d\n", bss->wdev.func_idx,
                        buf.bcn_state, state);
     const BhOff off;
     buf.bcn_state = state;
-    return TRUE;
+    return true;
 }
 
 // --- TIM frames that the chip sends by itself --------------------------------------------------------------------
@@ -166,18 +166,18 @@ static void start_hw_tim_frames(VSMP_ADAPTER *pAd, u32 own, u32 beacons)
     reg_write(pAd, REG_TIM_HOLD, 0);
 }
 
-static int Set_AP_TimEnable_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_AP_TimEnable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const u32 beacons = u32(parse_number(value));
     if (!bss || beacons >= 256) {
         LOG(LOG_CFG, LOG_ERROR, "%s: interval is incorrect!!\n", __func__);
-        return FALSE;
+        return false;
     }
     WDEV &wdev = bss->wdev;
     if (!wdev_tim_buf_init(pAd, &wdev.bcn_buf.tim_buf)) {
         LOG(LOG_CFG, LOG_ERROR, "%s: tim packet init failed!\n", __func__);
-        return FALSE;
+        return false;
     }
     const u32 own = wdev.OmacIdx < std::size(kTimRegs) ? wdev.OmacIdx : 0;
     LOG(LOG_CFG, LOG_ERROR, "%s: BssidIdxMapped = %d, OmacIdx = %x\n", __func__, own, wdev.OmacIdx);
@@ -188,13 +188,13 @@ static int Set_AP_TimEnable_Proc(VSMP_ADAPTER *pAd, char *value)
     reg_write(pAd, REG_TIM_SENDERS, senders);
     reg_write(pAd, REG_TIM_SENDERS + 4, senders);
     AsicSetExtTTTTHwCRSetting(pAd, wdev.func_idx, beacons != 0);
-    return TRUE;
+    return true;
 }
 
-static int set_tim_update_proc(VSMP_ADAPTER *pAd, char *)
+static bool set_tim_update_proc(VSMP_ADAPTER *pAd, char *)
 {
     APMakeAllTimFrame(pAd);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -9,4 +9,4 @@ struct VSMP_ADAPTER;
 void set_ssid_and_clear_pmks(VSMP_ADAPTER *, MBSS_ENTRY *, const char *ssid, u32 len);
 // Changes the SSID of the BSS for which the command was called, and restarts its band. A band that is off uses the new
 // SSID when it starts. May sleep.
-int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid);
+bool Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid);

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cstring>
 
-static int Set_CountryCode_Proc(VSMP_ADAPTER *pAd, char *code)
+static bool Set_CountryCode_Proc(VSMP_ADAPTER *pAd, char *code)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     if (std::strlen(code) == 2) {
@@ -21,7 +21,7 @@ static int Set_CountryCode_Proc(VSMP_ADAPTER *pAd, char *code)
     apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
     LOG(LOG_CFG, LOG_TRACE, "Set_CountryCode_Proc::(bCountryFlag=%d, CountryCode=%s)\n", cfg.CountryCodeSet,
         cfg.CountryCode);
-    return TRUE;
+    return true;
 }
 
 // Returns the first country whose name begins with the text, or null. The text may begin with a quotation mark.
@@ -39,7 +39,7 @@ static const COUNTRY *find_country_by_prefix(const char *text)
 
 // Stores the country's code and channel regions. The channels themselves change only when BuildChannelList() runs the
 // next time.
-static int Set_CountryString_Proc(VSMP_ADAPTER *pAd, char *name)
+static bool Set_CountryString_Proc(VSMP_ADAPTER *pAd, char *name)
 {
     constexpr u32 least = 4, most = 38;
     constexpr u8 fixed = 0x80;
@@ -47,7 +47,7 @@ static int Set_CountryString_Proc(VSMP_ADAPTER *pAd, char *name)
     const std::size_t len = std::strlen(name);
     if (len < least) {
         LOG(LOG_CFG, LOG_ERROR, "Set_CountryString_Proc::Parameter of CountryString are too short !\n");
-        return FALSE;
+        return false;
     }
     std::transform(name, name + len, name, [](char ch) { return ch >= 'a' && ch <= 'z' ? char(ch - 'a' + 'A') : ch; });
 
@@ -60,11 +60,11 @@ static int Set_CountryString_Proc(VSMP_ADAPTER *pAd, char *name)
         LOG(LOG_CFG, LOG_TRACE, "The Country are not Support A Band Channel\n");
     if (!set_2g && !set_5g) {
         LOG(LOG_CFG, LOG_ERROR, "Set_CountryString_Proc::Parameters out of range\n");
-        return FALSE;
+        return false;
     }
     if ((set_2g && (cfg.CountryRegion & fixed)) || (set_5g && (cfg.CountryRegionABand & fixed))) {
         LOG(LOG_CFG, LOG_ERROR, "Set_CountryString_Proc::parameter of CountryRegion in eeprom is programmed \n");
-        return FALSE;
+        return false;
     }
 
     if (set_2g)
@@ -74,7 +74,7 @@ static int Set_CountryString_Proc(VSMP_ADAPTER *pAd, char *name)
     VSMPSetCountryCode(pAd, country->Code);
     LOG(LOG_CFG, LOG_TRACE, "Set_CountryString_Proc::(CountryString=%s CountryRegin=%d CountryCode=%s)\n",
         country->Name, cfg.CountryRegion, cfg.CountryCode);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -30,30 +30,30 @@ static MBSS_ENTRY *bss_of_mcast_command(VSMP_ADAPTER *pAd)
 // MCS 0 to 3 are the CCK rates with a long preamble. MCS 8 to 11 are the same rates with a short preamble.
 static bool is_cck_mcs(u32 mcs) { return (mcs & ~8u) < 4; }
 
-// Sets the rate of group frames for all BSSs of the band, including those that start later. FALSE: the firmware refused
+// Sets the rate of group frames for all BSSs of the band, including those that start later. False: the firmware refused
 // the rate for a running BSS.
-static int set_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
+static bool set_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const bool is_5g = is_5g_channel(issuer.channel);
     (is_5g ? cfg.McastTransmit5G : cfg.McastTransmit2G) = rate;
     (is_5g ? cfg.McastByCommand5G : cfg.McastByCommand2G) = TRUE;
-    int taken = TRUE;
+    bool taken = true;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
         WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
         if (is_5g_channel(wdev.channel) != is_5g || send_bss_record_if_changed(pAd, &wdev) == STATUS_OK)
             continue;
         log_mcast_message("Fail to apply the bssinfo, BSSID=%d!\n", i);
-        taken = FALSE;
+        taken = false;
     }
     return taken;
 }
 
-static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
+static bool Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_of_mcast_command(pAd);
     if (!bss)
-        return FALSE;
+        return false;
     const WDEV &wdev = bss->wdev;
     const bool is_5g = is_5g_channel(wdev.channel);
     const u8 vht_bw = pAd->CommonCfg.vht_bw;
@@ -68,7 +68,7 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
     case MCAST_CCK:
         if (is_5g) {
             log_mcast_message("We could not set CCK mode for multicast frames in 5G band!\n");
-            return FALSE;
+            return false;
         }
         rate.MODE = MODE_CCK;
         if (!is_cck_mcs(rate.MCS))
@@ -85,7 +85,7 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
     case MCAST_VHT:
         if (!is_5g) {
             log_mcast_message("We could not set VHT mode for multicast frames in 2.4G band!\n");
-            return FALSE;
+            return false;
         }
         rate.MODE = MODE_VHT;
         rate.BW = vht_bw & 3;
@@ -94,16 +94,16 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
     default:
         log_mcast_message("unknown Muticast PhyMode %d.\n", mode);
         log_mcast_message("0:Disable, 1:CCK, 2:OFDM, 3:HTMIX, 4:VHT.\n");
-        return FALSE;
+        return false;
     }
     return set_group_rate(pAd, wdev, rate);
 }
 
-static int Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
+static bool Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_of_mcast_command(pAd);
     if (!bss)
-        return FALSE;
+        return false;
     const u8 mcs = u8(os_str_tol(value, nullptr, 10));
     TX_RATE_WORD rate = configured_group_rate(pAd, &bss->wdev);
     if (mcs >= 16)
@@ -118,19 +118,19 @@ static int Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
         rate.MCS = mcs & 0x3F;
         return set_group_rate(pAd, bss->wdev, rate);
     }
-    return FALSE;
+    return false;
 }
 
-static int Show_McastRate(VSMP_ADAPTER *pAd, char *)
+static bool Show_McastRate(VSMP_ADAPTER *pAd, char *)
 {
     const MBSS_ENTRY *bss = bss_of_mcast_command(pAd);
     if (!bss)
-        return FALSE;
+        return false;
     const TX_RATE_WORD rate = configured_group_rate(pAd, &bss->wdev);
     log_mcast_message("Mcast PhyMode = %d\n", u32(rate.MODE));
     log_mcast_message("Mcast Mcs = %d\n", u32(rate.MCS));
     log_mcast_message("Mcast BW = %d\n", u32(rate.BW));
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

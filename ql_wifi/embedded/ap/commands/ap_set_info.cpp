@@ -118,7 +118,7 @@ int set_cipher_and_restart_band(const INFO_REQUEST &r)
     if (!cipher)
         return -T_EINVAL;
     r.wdev->SecConfig.NextCipher = cipher;
-    const int taken = restart_band_of(r.pAd, r.wdev);
+    const bool taken = restart_band_of(r.pAd, r.wdev);
     LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_WEP_STATUS (=0x%x)\n", cipher);
     return taken ? 0 : -T_EIO;
 }

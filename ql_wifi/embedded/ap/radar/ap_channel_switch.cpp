@@ -15,12 +15,12 @@
 #include <utility>
 
 // --- radar channels -------------------------------------------------------------------------------------------------
-int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
+bool RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
     // Channels 36 to 48 share a 160 MHz channel with 52 to 64, which need a CAC.
     const bool shares_160m = channel >= 36 && channel <= 48;
     if (shares_160m && decide_phy_bw_by_channel(pAd, channel) == BW_160)
-        return TRUE;
+        return true;
     return is_dfs_channel(channel);
 }
 
@@ -96,7 +96,8 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
     if (move.CSCount < move.CSPeriod && ++move.CSCount < move.CSPeriod)
         return;
     if (!DfsDetRateModeCheck(pAd, RD_NORMAL_MODE))
-        VSEnqueueInternalCmd(pAd, CMDTHREAD_DOT11H_COUNT_DOWN, nullptr, 0);
+        // the next call queues the command again
+        ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_DOT11H_COUNT_DOWN, nullptr, 0));
 }
 
 // --- end of a channel switch ----------------------------------------------------------------------------------------

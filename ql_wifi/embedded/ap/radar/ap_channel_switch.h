@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-int RadarChannelCheck(VSMP_ADAPTER *, u8 channel); // TRUE: the channel needs a CAC before a BSS may send on it
+bool RadarChannelCheck(VSMP_ADAPTER *, u8 channel); // True: the channel needs a CAC before a BSS may send on it
 // Sets RDMode when an interface starts. RD_SILENCE_MODE: the band begins with a CAC. RD_NORMAL_MODE: the band may send
 // at once. RDMode keeps its value during an announced channel switch, and if a 2.4 GHz interface starts while the 5 GHz
 // band is running.

@@ -89,17 +89,17 @@ DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *pAd)
     return dfs;
 }
 
-int DfsRadarChannelCheck(VSMP_ADAPTER *pAd)
+bool DfsRadarChannelCheck(VSMP_ADAPTER *pAd)
 {
     if (!pAd->DfsParameter.DfsEnable)
-        return FALSE;
+        return false;
     const DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
     if (dfs.Bw == BW_8080 && RadarChannelCheck(pAd, dfs.Band1Ch))
-        return TRUE;
+        return true;
     return RadarChannelCheck(pAd, dfs.Band0Ch);
 }
 
-int DfsIsClass2DeauthDisable(VSMP_ADAPTER *pAd) { return pAd->DfsParameter.Class2DeauthDisable == 1; }
+bool DfsIsClass2DeauthDisable(VSMP_ADAPTER *pAd) { return pAd->DfsParameter.Class2DeauthDisable == 1; }
 
 u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
@@ -121,15 +121,15 @@ void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 band, u8 running)
         pAd->DfsParameter.DfsScanRunning = running;
 }
 
-int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
+Status qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 {
     LOG(LOG_SEC, LOG_TRACE, "[qlRddControl]RddCtrl=%d, RddIdx=%d, RddInSel=%d\n", control, detector, input);
-    const int status = QlCmdRddCtrl(pAd, control, detector, input);
+    const Status status = QlCmdRddCtrl(pAd, control, detector, input);
     LOG(LOG_SEC, LOG_TRACE, "[qlRddControl]complete\n");
     return status;
 }
 
-[[nodiscard]] static int send_rdd_control(VSMP_ADAPTER *pAd, u8 control)
+static Status send_rdd_control(VSMP_ADAPTER *pAd, u8 control)
 {
     return qlRddControl(pAd, control, detector_of_5g(pAd), 0);
 }
@@ -370,7 +370,8 @@ static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 static void request_dfs_restart(VSMP_ADAPTER *pAd)
 {
     pAd->DfsParameter.RestartWanted = TRUE;
-    VSEnqueueInternalCmd(pAd, CMDTHREAD_DFS_RESTART, nullptr, 0);
+    // while RestartWanted is set, the command is queued again each second
+    ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_DFS_RESTART, nullptr, 0));
 }
 
 // Lets the command thread restart the band. The management task, which runs this function, can't do so: the restart

@@ -38,7 +38,7 @@ void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *);
 // usable.
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar);
 
-int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: radar detection is enabled, and the band's channel needs it
+bool DfsRadarChannelCheck(VSMP_ADAPTER *); // True: radar detection is enabled, and the band's channel needs it
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
@@ -55,9 +55,9 @@ bool is_covered_by_detectors(VSMP_ADAPTER *, const WDEV *);
 // measurement.
 void restart_detectors(VSMP_ADAPTER *);
 void DfsBFSoundingRecovery(VSMP_ADAPTER *);
-// TRUE: radar was detected, and the 5 GHz band has not restarted since. Until then, its BSSs send no deauthentication
+// True: radar was detected, and the 5 GHz band has not restarted since. Until then, its BSSs send no deauthentication
 // to devices that are not authenticated.
-int DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
+bool DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
 
 // Restarts the band after radar. Called only by the command thread.
 void DfsRestartAction(VSMP_ADAPTER *);
@@ -72,16 +72,16 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);
 // opens on a running band.
 DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
 // Sends a command to a radar detector. control: RDD_CTRL_*. Returns 0 or the error of the command.
-[[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
+Status qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
 // Allows the band to send data again after radar. If the firmware refuses, or if the band has to restart first, the
 // command is sent later: the driver tries again each second.
 void DfsEnableTx(VSMP_ADAPTER *, u8 band);
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // calls DfsEnableTx() for the 5 GHz band
 u8 detector_of_5g(const VSMP_ADAPTER *);      // returns the index of the radar detector for the 5 GHz band
-bool is_5g_radio_tuned(const VSMP_ADAPTER *); // false: the firmware has refused the channel
+bool is_5g_radio_tuned(const VSMP_ADAPTER *); // False: the firmware has refused the channel
 // Returns the channel and width to which the 5 GHz radio is tuned. The settings of its BSSs may differ.
 const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *);
 u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &); // returns BW_*
 // During a detector test, cancels the channel switch that a radar report has caused: the band gets its old channel
-// back, and its RDMode becomes "mode". FALSE: no test runs, and nothing was done.
-int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);
+// back, and its RDMode becomes "mode". False: no test runs, and nothing was done.
+bool DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

@@ -59,8 +59,7 @@ static u8 configured_bandwidth(const WDEV *wdev)
 // True: the interface uses the 5 GHz radio. A BSS also counts while it is down for a restart of its band.
 static bool uses_5g_radio(const WDEV &wdev)
 {
-    return wdev.PhyMode & WMODE_5G &&
-           (wdev.wdev_type == WDEV_TYPE_AP ? wdev.allow_beacon != 0 : HcIsRadioAcq(&wdev) != 0);
+    return wdev.PhyMode & WMODE_5G && (wdev.wdev_type == WDEV_TYPE_AP ? wdev.allow_beacon != 0 : HcIsRadioAcq(&wdev));
 }
 
 u8 max_bandwidth_on_5g(VSMP_ADAPTER *pAd)

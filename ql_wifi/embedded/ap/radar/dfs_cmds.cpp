@@ -18,31 +18,31 @@ static bool uses_both_detectors(VSMP_ADAPTER *pAd)
 }
 
 // --- state of DFS ---------------------------------------------------------------------------------------------------
-static int Show_DfsChannel_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_DfsChannel_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G))
         LOG(LOG_CFG, LOG_TRACE, "Channel num is %d\n", channel);
     else
         LOG(LOG_CFG, LOG_TRACE, "No 5G band channel\n");
-    return TRUE;
+    return true;
 }
 
-static int Show_DfsBw_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_DfsBw_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "Current Bw is %d\n", HcGetBwByRf(pAd, RF_CAP_5G));
-    return TRUE;
+    return true;
 }
 
-static int Show_DfsRDMode_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_DfsRDMode_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "RDMode is %d\n", pAd->Dot11_H.RDMode);
-    return TRUE;
+    return true;
 }
 
-static int Show_DfsRegion_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_DfsRegion_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "RDD Region is %d\n", pAd->CommonCfg.RDRegion);
-    return TRUE;
+    return true;
 }
 
 static void show_non_occupancy_periods(const VSMP_ADAPTER *pAd)
@@ -52,15 +52,15 @@ static void show_non_occupancy_periods(const VSMP_ADAPTER *pAd)
             pAd->ChannelList[i].Channel, pAd->ChannelList[i].DfsReq, pAd->ChannelList[i].NonOccupancy);
 }
 
-static int Show_DfsNonOccupancy_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_DfsNonOccupancy_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyShow_Proc: \n");
     show_non_occupancy_periods(pAd);
-    return TRUE;
+    return true;
 }
 
 // --- CAC and non-occupancy times ------------------------------------------------------------------------------------
-static int Set_DfsNonOccupancy_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_DfsNonOccupancy_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u32 seconds = u32(parse_number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyClean_Proc:\n");
@@ -71,28 +71,28 @@ static int Set_DfsNonOccupancy_Proc(VSMP_ADAPTER *pAd, char *value)
         os_zero_mem(pAd->NonOccupancyByChannel, sizeof pAd->NonOccupancyByChannel);
     LOG(LOG_CFG, LOG_TRACE, "After Set_DfsNonOccupancyClean_Proc:\n");
     show_non_occupancy_periods(pAd);
-    return TRUE;
+    return true;
 }
 
-static int Set_CacTime_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_CacTime_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     LOG(LOG_CFG, LOG_TRACE, "In Set_ByPassCac_Proc\n");
     pAd->Dot11_H.ChMovingTime = u16(parse_number(value));
-    return TRUE;
+    return true;
 }
 
-static int Set_DfsZeroWaitCacTime_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_DfsZeroWaitCacTime_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u8 minutes = pAd->DfsParameter.DfsZeroWaitCacTime = u8(parse_number(value));
     LOG(LOG_CFG, LOG_TRACE, "[%s]CacTime=%d/%d\n", __func__, minutes, minutes);
-    return TRUE;
+    return true;
 }
 
 // --- tests of the radar detectors -----------------------------------------------------------------------------------
-static int Simulate_RadarReport_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Simulate_RadarReport_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WrapDfsRddReportHandle(pAd, u8(parse_number(value)));
-    return TRUE;
+    return true;
 }
 
 // Restarts the detector in the test mode "control". False: the firmware refused a command, and the remaining commands
@@ -105,12 +105,12 @@ static bool start_detector_test(VSMP_ADAPTER *pAd, u8 detector, u8 control)
     return true;
 }
 
-static int Start_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Start_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u32 test = u32(parse_number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: \n");
     if (test > 5)
-        return TRUE;
+        return true;
     // Ends an announced channel switch at once. Radar may have caused it, and a running test would cancel it.
     if (is_channel_switch_announced(pAd))
         Dot11HCntDownTimeoutAction(pAd);
@@ -121,37 +121,37 @@ static int Start_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: Bandwidth not 80+80 or 160\n");
     if ((mode != 2 && !start_detector_test(pAd, 0, control)) || (second && !start_detector_test(pAd, 1, control))) {
         restart_detectors(pAd); // the detectors return to normal operation
-        return FALSE;
+        return false;
     }
     pAd->DfsParameter.DetRateMode = mode;
-    return TRUE;
+    return true;
 }
 
-static int Stop_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Stop_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u32 which = u32(parse_number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: \n");
     if (which > 2)
-        return TRUE;
+        return true;
     if (which != 1 && qlRddControl(pAd, RDD_CTRL_STOP, 0, 0) != STATUS_OK)
-        return FALSE;
+        return false;
     if (which == 1 || (which == 2 && uses_both_detectors(pAd))) {
         if (qlRddControl(pAd, RDD_CTRL_STOP, 1, 0) != STATUS_OK)
-            return FALSE;
+            return false;
     } else if (which == 2) {
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: Bandwidth not 80+80 or 160\n");
     }
     pAd->DfsParameter.DetRateMode = 0; // radar reports count again
     restart_detectors(pAd);
-    return TRUE;
+    return true;
 }
 
-int DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
+bool DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 tested = dfs.DetRateMode;
     if (tested < 1 || tested > 3)
-        return FALSE;
+        return false;
     if (dfs.dbdc_mode) {
         if (tested & 2)
             dfs.DfsChBand[0] = TRUE;
@@ -163,25 +163,25 @@ int DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
     HcUpdateChannel(pAd, pAd->Dot11_H.OrgCh);
     pAd->Dot11_H.RDMode = mode;
     remove_channel_switch_announcement(pAd);
-    return TRUE;
+    return true;
 }
 
 // --- radar pulses ---------------------------------------------------------------------------------------------------
-static int Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoShow_Proc: \n");
     u8 &on = pAd->DfsParameter.PulseDbgMode;
     const u8 before = on;
     on = TRUE; // Set before the command is sent, so that no other thread starts the detectors meanwhile.
     if (qlRddControl(pAd, RDD_CTRL_PULSE_MODE, detector_of_5g(pAd), 0) == STATUS_OK)
-        return TRUE;
+        return true;
     on = before;
-    return FALSE;
+    return false;
 }
 
 // Requests the recorded pulses, which the firmware sends as log text. Then begins a CAC of 5 s, and starts the radar
 // detectors unless they are running. This also happens if the firmware refused the request.
-static int Read_DfsPulsesAndRestart_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Read_DfsPulsesAndRestart_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 n9 = 0, off = 0, to_host = 2;
     constexpr u16 short_check = 5;

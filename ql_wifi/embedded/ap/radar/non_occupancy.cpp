@@ -11,15 +11,15 @@
 #include <span>
 #include <utility>
 
-int CheckNonOccupancyChannel(VSMP_ADAPTER *pAd, u8 channel)
+bool CheckNonOccupancyChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++) {
         if (pAd->ChannelList[i].Channel != channel || pAd->ChannelList[i].NonOccupancy == 0)
             continue;
         LOG(LOG_PROTO, LOG_ERROR, "ERROR: previous detection of a radar on this channel(Channel=%d).\n", channel);
-        return FALSE;
+        return false;
     }
-    return TRUE;
+    return true;
 }
 
 u16 CheckLargestNOP(const VSMP_ADAPTER *pAd)

@@ -6,7 +6,7 @@
 struct VSMP_ADAPTER;
 struct DFS_PARAMETERS;
 
-int CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel); // returns FALSE during the channel's non-occupancy period
+bool CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel); // returns false during the channel's non-occupancy period
 // True: a radio on "primary" with this width (BW_*) also sends on "channel". For 80+80 MHz, only the segment of
 // "primary" is considered.
 bool is_within_bandwidth(u8 primary, u8 bw, u8 channel);

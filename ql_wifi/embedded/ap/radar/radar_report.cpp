@@ -18,19 +18,22 @@
 
 static constexpr const char *HANDLER = "WrapDfsRddReportHandle";
 
-// TRUE: the report is new, and concerns the band's channel or the channel of a zero-wait CAC.
-static int DfsRddReportHandle(DFS_PARAMETERS *dfs, u8 detector)
+// True: the report is new, and concerns the band's channel or the channel of a zero-wait CAC.
+static bool DfsRddReportHandle(DFS_PARAMETERS *dfs, u8 detector)
 {
     if (detector > 1 || dfs->RadarDetected[detector])
-        return FALSE;
+        return false;
     const bool serves_5g = dfs->dbdc_mode && detector == 1 && dfs->DfsChBand[0];
-    if (dfs->DfsChBand[detector] || serves_5g)
-        return dfs->RadarDetected[detector] = TRUE;
+    if (dfs->DfsChBand[detector] || serves_5g) {
+        dfs->RadarDetected[detector] = TRUE;
+        return true;
+    }
     // This may be a report of the zero-wait CAC: detector 1 then checks another channel than the one that the BSSs use.
     if (!dfs->DfsZeroWaitSupport || detector != 1 || !dfs->DfsChBand[0] || dfs->ZeroWaitState == DFS_ZW_NEW_CHANNEL)
-        return FALSE;
+        return false;
     LOG(LOG_SEC, LOG_TRACE, "[%s][ZeroWait] Rdd%d have radar! \n", __func__, detector);
-    return dfs->RadarDetected[detector] = TRUE;
+    dfs->RadarDetected[detector] = TRUE;
+    return true;
 }
 
 static void end_zero_wait_after_radar(VSMP_ADAPTER *pAd)

@@ -20,15 +20,15 @@ bool is_on_access_list(const ACCESS_CONTROL_LIST &list, const u8 *addr)
     return false;
 }
 
-int ApCheckAccessControlList(VSMP_ADAPTER *pAd, const u8 *addr, u8 bss_idx)
+bool ApCheckAccessControlList(VSMP_ADAPTER *pAd, const u8 *addr, u8 bss_idx)
 {
     if (bss_idx >= MAX_MBSSID_NUM)
-        return FALSE;
+        return false;
     const ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[bss_idx].AccessControlList;
     if (list.Policy == ACL_POLICY_OFF || is_on_access_list(list, addr) == (list.Policy == ACL_POLICY_ONLY_LISTED))
-        return TRUE;
+        return true;
     LOG(LOG_SEC, LOG_TRACE, "%pM failed in ACL checking\n", addr);
-    return FALSE;
+    return false;
 }
 
 void ApUpdateAccessControlList(VSMP_ADAPTER *pAd, u8 bss_idx)

@@ -216,16 +216,16 @@ bool parse_assoc_element(AssocParseState &request, const FrameElement &element)
 
 } // namespace
 
-int PeerAssocReqCmmSanity(VSMP_ADAPTER *pAd, u8 is_reassoc, const MLME_QUEUE_ELEM *Elem, u32 frame_len,
-                          ASSOC_REQ_INFO *info)
+bool PeerAssocReqCmmSanity(VSMP_ADAPTER *pAd, u8 is_reassoc, const MLME_QUEUE_ELEM *Elem, u32 frame_len,
+                           ASSOC_REQ_INFO *info)
 {
     const u32 elements = is_reassoc ? REASSOC_ELEMENTS : ASSOC_ELEMENTS;
     FrameView frame{std::span(Elem->Msg).first(frame_len < sizeof Elem->Msg ? frame_len : sizeof Elem->Msg)};
     if (!frame.has(elements))
-        return FALSE;
+        return false;
     const MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, &frame.left[10]);
     if (!pEntry || pEntry->func_tb_idx >= MAX_MBSSID_NUM)
-        return FALSE;
+        return false;
 
     os_move_mem(info->Addr1, &frame.left[4], ADDR_LEN);
     os_move_mem(info->Addr2, &frame.left[10], ADDR_LEN);
@@ -238,11 +238,11 @@ int PeerAssocReqCmmSanity(VSMP_ADAPTER *pAd, u8 is_reassoc, const MLME_QUEUE_ELE
     FrameView rest = frame.from(elements);
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest))
         if (!parse_assoc_element(request, element))
-            return FALSE;
+            return false;
     if (request.seen != (HAS_SSID | HAS_RATES)) {
         LOG(LOG_SEC, LOG_WARN, "%s(): - missing mandatory field\n", SANITY);
-        return FALSE;
+        return false;
     }
     LOG(LOG_SEC, LOG_INFO, "%s() - success\n", SANITY);
-    return TRUE;
+    return true;
 }

@@ -58,4 +58,4 @@ void store_station_rates(AssocContext &);
 bool opens_port_at_once(const AssocContext &);
 bool uses_wep(const AssocContext &);
 void end_previous_association(AssocContext &, const SavedSecurity &before);
-bool associate_station(AssocContext &); // false: the entry was deleted meanwhile
+bool associate_station(AssocContext &); // False: the entry was deleted meanwhile

@@ -83,7 +83,8 @@ void APPeerAuthSimpleRspGenAndSend(VSMP_ADAPTER *pAd, const u8 *own, const u8 *p
     const AuthBody body{alg, seq, status};
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, peer, own, own);
-    build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}});
+    // a station repeats its request if the response is lost
+    ignore_failure(build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}}));
 }
 
 // False for a group address, because the response would reach all stations. Also false for the address of one of the
@@ -166,7 +167,9 @@ void send_challenge(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, MAC_TABLE_ENTRY *pEntry
     os_move_mem(element.text, pEntry->Challenge, sizeof element.text);
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, auth.Addr2, mbss->wdev.bssid, mbss->wdev.bssid);
-    build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&element, sizeof element}});
+    // a station repeats its request if the response is lost
+    ignore_failure(build_and_send_mgmt_frame(
+        pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&element, sizeof element}}));
 }
 
 void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -371,5 +374,7 @@ void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return;
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error, Send DEAUTH frame to %pM\n", a);
-    send_deauth_or_disassoc_frame(pAd, {FrameKind::Deauth, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_2, 0});
+    // sent again after the next frame of this station
+    ignore_failure(
+        send_deauth_or_disassoc_frame(pAd, {FrameKind::Deauth, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_2, 0}));
 }

@@ -77,30 +77,30 @@ static bool for_each_address_in_text(char *text, Take take)
     return found;
 }
 
-static int Set_AccessPolicy_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_AccessPolicy_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const u32 policy = u32(os_str_tol(value, nullptr, 10));
     if (!bss || policy >= std::size(pACL_PolicyMessage)) {
         LOG(LOG_CFG, LOG_ERROR, "Set_AccessPolicy_Proc::Invalid argument (=%s)\n", value);
-        return FALSE;
+        return false;
     }
     bss->AccessControlList.Policy = policy;
     ApUpdateAccessControlList(pAd, bss->wdev.func_idx);
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_AccessPolicy_Proc::(AccessPolicy=%ld)\n", bss->wdev.func_idx, policy);
-    return TRUE;
+    return true;
 }
 
-static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     static constexpr char full[] = "The AccessControlList is full, and no more entry can join the list!\n";
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
-        return FALSE;
+        return false;
     ACCESS_CONTROL_LIST list = bss->AccessControlList;
     if (list.Num >= MAX_NUM_OF_ACL_LIST) {
         LOG(LOG_CFG, LOG_WARN, full);
-        return FALSE;
+        return false;
     }
     const bool any = for_each_address_in_text(text, [&list](const u8 *a) {
         if (is_on_access_list(list, a)) {
@@ -116,17 +116,17 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
         return false;
     });
     if (!any)
-        return FALSE;
+        return false;
     store_and_enforce_acl(pAd, bss, list);
     log_acl_entries(__func__, list);
-    return TRUE;
+    return true;
 }
 
-static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
-        return FALSE;
+        return false;
     ACCESS_CONTROL_LIST list = bss->AccessControlList;
     const bool any = for_each_address_in_text(text, [&list](const u8 *a) {
         bool found = false;
@@ -142,7 +142,7 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
         return true;
     });
     if (!any)
-        return FALSE;
+        return false;
 
     const std::span<const ACL_ENTRY> old = acl_entries_of(list);
     list.Num = 0;
@@ -152,7 +152,7 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     os_zero_mem(list.Entry + list.Num, (MAX_NUM_OF_ACL_LIST - list.Num) * sizeof *list.Entry);
     store_and_enforce_acl(pAd, bss, list);
     log_acl_entries(__func__, list);
-    return TRUE;
+    return true;
 }
 
 // Parses the argument of "ACLShowAll" and "ACLClearAll": 1 runs the command, 0 does nothing. False: any other number.
@@ -162,12 +162,12 @@ static bool parse_boolean(const char *value, u8 *on)
     return *on <= 1;
 }
 
-static int Set_ACLShowAll_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_ACLShowAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
     if (!bss || !parse_boolean(value, &on))
-        return FALSE;
+        return false;
     const ACCESS_CONTROL_LIST &list = bss->AccessControlList;
     if (!on) {
         LOG(LOG_CFG, LOG_WARN, "Your input is 0!\n");
@@ -181,31 +181,31 @@ static int Set_ACLShowAll_Proc(VSMP_ADAPTER *pAd, char *value)
         log_args<log_line>(LOG_ANY, LOG_OFF, "===============  Access Control List  ===============\n");
         print_acl_entries(list);
     }
-    return TRUE;
+    return true;
 }
 
-static int Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
     if (!bss || !parse_boolean(value, &on))
-        return FALSE;
+        return false;
     if (!on) {
         LOG(LOG_CFG, LOG_WARN, "Your input is 0!\n");
         LOG(LOG_CFG, LOG_WARN, "The Access Control List will be kept unchanged!\n");
-        return TRUE;
+        return true;
     }
     if (bss->AccessControlList.Num == 0) {
         LOG(LOG_CFG, LOG_WARN, "The Access Control List is empty!\n");
         LOG(LOG_CFG, LOG_WARN, "No need to clear the Access Control List!\n");
-        return TRUE;
+        return true;
     }
     ACCESS_CONTROL_LIST empty;
     os_zero_mem(&empty, sizeof empty);
     empty.Policy = bss->AccessControlList.Policy;
     store_and_enforce_acl(pAd, bss, empty);
     log_acl_change(__func__, empty);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -19,28 +19,28 @@ static SEC_CONFIG *sec_config_of_request(VSMP_ADAPTER *pAd) // null: the BSS doe
 
 // Sets the authentication mode, the cipher, or both: one word may name either or both. A running BSS uses them after
 // its next start.
-static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     if (!sec_config_of_request(pAd) || is_mixed_cipher_none(text))
-        return FALSE;
-    const int mode = Set_SecAuthMode_Proc(pAd, text), cipher = Set_SecEncrypType_Proc(pAd, text);
+        return false;
+    const bool mode = Set_SecAuthMode_Proc(pAd, text), cipher = Set_SecEncrypType_Proc(pAd, text);
     return mode || cipher;
 }
 
 // --- renewal of keys ------------------------------------------------------------------------------------------------
-static int Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     SEC_CONFIG *sec = sec_config_of_request(pAd);
     const bool by_time = vsstrcasecmp(text, "TIME"), by_packets = vsstrcasecmp(text, "PKT");
     if (!sec || (!by_time && !by_packets))
-        return FALSE;
+        return false;
     sec->RekeyMethod = by_time ? REKEY_METHOD_TIME : REKEY_METHOD_PKT;
     apply_setting_changes(pAd, wdev_of_request(pAd), UPDATE_REKEY_TIMER);
     LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) GroupKey ReKeyMethod=%x\n", "vn", pAd->OS_Handle->ioctl_if, sec->RekeyMethod);
-    return TRUE;
+    return true;
 }
 
-static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     // With more ticks, the end of the period would look like a time in the past, because times are compared as signed
     // 32-bit numbers.
@@ -48,63 +48,63 @@ static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const u32 minutes = u32(parse_number(text));
     if (!bss || minutes > max_minutes)
-        return FALSE;
+        return false;
     bss->PMKCachePeriod = minutes * ticks_per_minute;
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_AP_PMKCachePeriod_Proc=%ld\n", bss->wdev.func_idx, bss->PMKCachePeriod);
-    return TRUE;
+    return true;
 }
 
 // --- cached PMKs -----------------------------------------------------------------------------------------------------
-static int Set_DeletePMKID_Proc(VSMP_ADAPTER *pAd, char *bss)
+static bool Set_DeletePMKID_Proc(VSMP_ADAPTER *pAd, char *bss)
 {
     delete_cached_pmks(pAd, u8(parse_number(bss)));
-    return TRUE;
+    return true;
 }
 
-static int Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (parse_number(value) != 1)
-        return TRUE;
+        return true;
     for (u32 i = 0; i < MAX_PMKID_CACHE; i++) {
         const PMKID_CACHE_ENTRY &entry = pAd->ApCfg.PMKIDCache[i];
         if (entry.Valid)
             LOG(LOG_CFG, LOG_OFF, "Cacheidx = %d, Mbssidx = %d, Mac = %pM\n", i, entry.BssIndex, entry.MAC);
     }
-    return TRUE;
+    return true;
 }
 
 // --- the 802.1X daemon ----------------------------------------------------------------------------------------------
 // Stores an interface name for the 802.1X daemon. The name has a length instead of a terminating zero.
 template <u8 (SEC_CONFIG::*Name)[16], u8 SEC_CONFIG::*Length, VALUE_LINE LINE>
-static int set_dot1x_interface_name(VSMP_ADAPTER *pAd, char *text)
+static bool set_dot1x_interface_name(VSMP_ADAPTER *pAd, char *text)
 {
     SEC_CONFIG *sec = sec_config_of_request(pAd);
     const std::size_t len = std::strlen(text);
     if (!sec || len == 0 || len > sizeof(sec->*Name))
-        return FALSE;
+        return false;
     sec->*Length = u8(len);
     os_move_mem(sec->*Name, text, u32(len));
     LOG(LOG_CFG, LOG_TRACE, LINE.text, text, len);
-    return TRUE;
+    return true;
 }
 
-static int Set_OwnIPAddr_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_OwnIPAddr_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     SEC_CONFIG *sec = sec_config_of_request(pAd);
     u32 addr;
     return sec && vsinet_aton(text, &addr) && SetWdevOwnIPAddr(sec, text);
 }
 
-static int Set_IappPID_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_IappPID_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     pAd->OS_Handle->IappPid = u32(parse_number(text));
-    return TRUE;
+    return true;
 }
 
 // Calls "take" for each item of a list such as "first;second", with the index of the server that the item is for. If
-// "take" refuses an item, the next item gets the same index. FALSE: no item was accepted.
+// "take" refuses an item, the next item gets the same index. False: no item was accepted.
 template <class Take>
-static int for_each_radius_server(VSMP_ADAPTER *pAd, char *text, Take take)
+static bool for_each_radius_server(VSMP_ADAPTER *pAd, char *text, Take take)
 {
     SEC_CONFIG *sec = sec_config_of_request(pAd);
     char *items[std::size(SEC_CONFIG{}.radius_srv_info)] = {};
@@ -116,7 +116,7 @@ static int for_each_radius_server(VSMP_ADAPTER *pAd, char *text, Take take)
     return taken != 0;
 }
 
-static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return for_each_radius_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
         u32 addr;
@@ -131,7 +131,7 @@ static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-static int Set_RADIUS_Port_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_RADIUS_Port_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return for_each_radius_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
         if (i >= sec.radius_srv_num)
@@ -143,7 +143,7 @@ static int Set_RADIUS_Port_Proc(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-static int Set_RADIUS_Key_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_RADIUS_Key_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return for_each_radius_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
         RADIUS_SRV_INFO &server = sec.radius_srv_info[i];

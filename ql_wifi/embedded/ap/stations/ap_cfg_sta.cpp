@@ -27,14 +27,14 @@ void disconnect_station(VSMP_ADAPTER *pAd, const u8 *addr, u16 reason)
         MlmeDeAuthAction(pAd, pEntry, reason, FALSE);
 }
 
-static int Set_DisConnectSta_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_DisConnectSta_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     u8 addr[ADDR_LEN];
     const char *rest = parse_colon_mac(text, addr);
     if (!rest || *rest)
-        return FALSE;
+        return false;
     disconnect_station(pAd, addr, REASON_SENDER_LEFT);
-    return TRUE;
+    return true;
 }
 
 static void deauth_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
@@ -52,7 +52,7 @@ static void deauth_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *
 
 // Disconnects all stations. With the value 2, each BSS sends one broadcast frame. With any other value, each station
 // gets a frame of its own.
-static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const bool together = u8(parse_number(value)) == 2;
     for (u32 i = 0; together && i < pAd->ApCfg.BssidNum; i++) {
@@ -75,7 +75,7 @@ static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
                 a[3], a[4], a[5]);
         MacTableDeleteEntry(pAd, wcid, a);
     }
-    return TRUE;
+    return true;
 }
 
 // --- minimum RSSI, and number of unacknowledged frames -----------------------------------------------------------
@@ -84,13 +84,13 @@ struct RSSI_FLOOR_TEXTS {
 };
 
 template <s8 MBSS_ENTRY::*Floor, RSSI_FLOOR_TEXTS TEXTS>
-static int set_rssi_floor(VSMP_ADAPTER *pAd, char *value)
+static bool set_rssi_floor(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const s8 floor = s8(parse_number(value));
     if (!bss || !is_rssi_floor(floor)) {
         LOG(LOG_CFG, LOG_TRACE, TEXTS.refused.text);
-        return FALSE;
+        return false;
     }
     if (floor == 0)
         LOG(LOG_CFG, LOG_TRACE, TEXTS.off.text);
@@ -98,10 +98,10 @@ static int set_rssi_floor(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_TRACE, TEXTS.set.text, bss->wdev.func_idx, floor);
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
         LOG(LOG_CFG, LOG_TRACE, "%d. ==> %d\n", i, pAd->ApCfg.MBSSID[i].*Floor);
-    return TRUE;
+    return true;
 }
 
-static int Set_EntryLifeCheck_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_EntryLifeCheck_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 max_count = 65535;
     const u32 count = u32(parse_number(value));
@@ -116,21 +116,21 @@ static int Set_EntryLifeCheck_Proc(VSMP_ADAPTER *pAd, char *value)
 // --- frames with an HT control field that the chip fails to decrypt ----------------------------------------------
 static constexpr u32 HTC_TEST_WCID = 1;
 
-static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     u32 &threshold = pAd->CommonCfg.HTC_ICV_Err_TH;
     if (const u32 wanted = u32(parse_number(value)))
         threshold = wanted;
     LOG(LOG_ANY, LOG_OFF, "@@@ pAd->HTC_ICV_Err_TH=%u\n", threshold);
-    return TRUE;
+    return true;
 }
 
-static int Set_WTBL_AAD_OM_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_WTBL_AAD_OM_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     return HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(pAd, HTC_TEST_WCID, u8(parse_number(value))) == STATUS_OK;
 }
 
-static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[HTC_TEST_WCID];
     const bool is_station = pEntry->EntryType == ENTRY_TYPE_STA_CLIENT;
@@ -141,11 +141,11 @@ static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
         pEntry->HTC_ICVErrCnt = 0;
         pEntry->HTC_AAD_OM_Force = !pEntry->HTC_AAD_OM_Force;
         if (HW_SET_ASIC_WCID_AAD_OM(pAd, HTC_TEST_WCID, pEntry->HTC_AAD_OM_Force) != STATUS_OK)
-            return FALSE;
+            return false;
     }
     if (is_station)
         LOG(LOG_ANY, LOG_OFF, "@@@ pEntry->HTC_ICVErrCnt=%u\n", pEntry->HTC_ICVErrCnt);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

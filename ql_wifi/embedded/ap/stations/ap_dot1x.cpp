@@ -25,11 +25,11 @@ const MBSS_ENTRY &bss_of_station_or_main(const VSMP_ADAPTER *pAd, const MAC_TABL
     return pAd->ApCfg.MBSSID[pEntry && pEntry->func_tb_idx < MAX_MBSSID_NUM ? pEntry->func_tb_idx : 0];
 }
 
-int send_to_dot1x_daemon(VSMP_ADAPTER *pAd, const MBSS_ENTRY &mbss, const u8 *source, const void *body, u32 len)
+bool send_to_dot1x_daemon(VSMP_ADAPTER *pAd, const MBSS_ENTRY &mbss, const u8 *source, const void *body, u32 len)
 {
     constexpr u8 tpid[2] = {0x81, 0x00};
     if (!mbss.wdev.if_dev)
-        return FALSE;
+        return false;
     EthernetHeader header{.type = {0x88, 0x8E}};
     os_move_mem(header.destination, mbss.wdev.bssid, ADDR_LEN);
     os_move_mem(header.source, source, ADDR_LEN);
@@ -51,7 +51,7 @@ bool uses_dot1x(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
            bss_of_station_or_main(pAd, pEntry).wdev.SecConfig.IEEE8021X == 1;
 }
 
-int DOT1X_InternalCmdAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry, u8 command)
+bool DOT1X_InternalCmdAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry, u8 command)
 {
     const MBSS_ENTRY &mbss = bss_of_station_or_main(pAd, pEntry);
     u8 source[ADDR_LEN];
@@ -62,19 +62,19 @@ int DOT1X_InternalCmdAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry, u8
     InternalCommand element{.id = 0xDD, .length = sizeof element - 2, .command = command};
     os_move_mem(element.oui, VENDOR_OUI, sizeof element.oui);
     if (!send_to_dot1x_daemon(pAd, mbss, source, &element, sizeof element))
-        return 0;
+        return false;
     LOG(LOG_SEC, LOG_TRACE, "%s done. (cmd=%d)\n", __func__, command);
-    return 1;
+    return true;
 }
 
-int DOT1X_EapTriggerAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+bool DOT1X_EapTriggerAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     constexpr u8 eapol_start[4] = {1, 1, 0, 0};
     if (!uses_dot1x(pAd, pEntry))
-        return 1;
+        return true;
     const u8 *a = pEntry->Addr;
     if (!send_to_dot1x_daemon(pAd, bss_of_station_or_main(pAd, pEntry), a, eapol_start, sizeof eapol_start))
-        return 0;
+        return false;
     LOG(LOG_SEC, LOG_TRACE, "Notify 8021.x daemon to trigger EAP-SM for this sta(%pM)\n", a);
-    return 1;
+    return true;
 }

@@ -45,7 +45,7 @@ static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
         pmf.MFPR, pmf.PMFSHA256);
 }
 
-int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
+void APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
     apply_next_auth_mode_and_cipher(&sec);
@@ -64,7 +64,6 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
         sec.GroupKeyId = 1;
     APPMFInit(wdev, sec);
     WPAMakeRSNIE(wdev->wdev_type, &sec);
-    return TRUE;
 }
 
 // --- port for group frames ------------------------------------------------------------------------------------------
@@ -417,7 +416,7 @@ static void show_peer_security(const VSMP_ADAPTER *pAd, const char *title, bool 
     }
 }
 
-static int Show_APSecurityInfo_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_APSecurityInfo_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_OFF, "Security Infomation: AP\n");
     LOG(LOG_CFG, LOG_OFF, "BSS\tWCID\tAuthMode\tPairwiseCipher\tGroupCipher\tGroupKeyId\tPortSecured\n");
@@ -441,7 +440,7 @@ static int Show_APSecurityInfo_Proc(VSMP_ADAPTER *pAd, char *)
     }
     show_peer_security(pAd, "Security Infomation: STA\n", true);
     show_peer_security(pAd, "Security Infomation: ApCli/Repeater\n", false);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {{"secinfo", Show_APSecurityInfo_Proc}};

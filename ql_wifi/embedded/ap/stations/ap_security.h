@@ -9,8 +9,8 @@ struct MAC_TABLE_ENTRY;
 struct SEC_KEY_REQUEST;
 struct WDEV;
 
-// Sets ciphers, key indexes and the RSN element from the BSS's settings. Always returns TRUE.
-int APSecInit(VSMP_ADAPTER *, WDEV *);
+// Sets ciphers, key indexes and the RSN element from the BSS's settings.
+void APSecInit(VSMP_ADAPTER *, WDEV *);
 void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);

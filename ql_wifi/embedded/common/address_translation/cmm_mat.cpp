@@ -98,15 +98,15 @@ NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 if_index
     return own ? handle->tx(pMatCfg, pkt, ETH_HEADER_LEN + (tagged ? VLAN_TAG_LEN : 0), own) : nullptr;
 }
 
-int MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+bool MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
     // The fastest test comes first, since this function runs for each packet to the network stack.
     if (!pAd->ApCfg.ApCliUpCount)
-        return FALSE;
+        return false;
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.bValid && link.wdev.if_dev == net_dev)
-            return TRUE;
-    return FALSE;
+            return true;
+    return false;
 }
 
 const REPT_CLI_ENTRY *find_receiving_repeater_client(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
@@ -125,17 +125,17 @@ static bool ignores_group_frames_on_link(const NetDevice *link)
     return VsmpOSNetDevIsBridged(link) && another_link_forwards_group_frames(VsmpOsGetNetDevWdev(link));
 }
 
-int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+bool MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const FrameView frame = view_of(pkt);
     if (pAd->MatCfg.status != MAT_ENGINE_STAT_INITED || !frame.has(ETH_HEADER_LEN))
-        return 0;
+        return false;
     if (frame.byte(0) & 1)
-        return 0;
+        return false;
     const REPT_CLI_ENTRY *client = find_receiving_repeater_client(pAd, pkt);
     // If the client uses its host's MAC address, the frame already has the right destination.
     if (client && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST)
-        return 0;
+        return false;
 
     const MAT_PROTO_HANDLE *handle = find_protocol_handle(frame.get_be16(12));
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
@@ -145,16 +145,16 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     // address.
     if (host && host[0] & 1 &&
         (detect_own_echo(pAd, pkt->dev, source_address_of(pkt)) || ignores_group_frames_on_link(pkt->dev)))
-        return TRUE;
+        return true;
     if (client)
         host = client->RealMac;
     if (host)
         os_move_mem(pkt->data, host, ADDR_LEN);
-    return 0;
+    return false;
 }
 
 // --- command "show matinfo" ----------------------------------------------------------------------------------------
-static int Show_MATTable_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_MATTable_Proc(VSMP_ADAPTER *pAd, char *)
 {
     BhOff guard;
     dumpIPMacTb(&pAd->MatCfg, -1);
@@ -162,7 +162,7 @@ static int Show_MATTable_Proc(VSMP_ADAPTER *pAd, char *)
     dumpUidMacTb(&pAd->MatCfg, -1);
     dumpIPv6MacTb(&pAd->MatCfg, -1);
     LOG(LOG_CFG, LOG_OFF, "Default BroadCast Address=%pM!\n", BROADCAST_ADDR);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {{"matinfo", Show_MATTable_Proc}};

@@ -12,12 +12,12 @@ struct VSMP_ADAPTER;
 
 constexpr u32 MAT_REPEATER_CLIENT = 64; // if_index of the first repeater client; client links have smaller indexes
 
-int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
+bool MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
 // Replaces the destination MAC address of a packet that a client link has received by the address of the host behind
 // the link. A packet gets a group address instead if it is a unicast copy of a group frame, or if its host is unknown.
-// TRUE: the caller must drop the packet. This happens to packets that would get a group address, if this driver has
+// True: the caller must drop the packet. This happens to packets that would get a group address, if this driver has
 // sent the packet itself, or if another client link forwards the group frames.
-int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *);
+bool MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *);
 void MATEngineExit(VSMP_ADAPTER *);
 // Translates the payload of a packet to the root access point. The caller then replaces the source address in the
 // Ethernet header. Returns a copy to send instead of the packet; the caller then frees the packet. Null: the packet

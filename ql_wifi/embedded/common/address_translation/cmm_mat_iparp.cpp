@@ -25,34 +25,34 @@ u32 hash_bucket_of_ipv4(u32 addr) { return (addr ^ addr >> 8 ^ addr >> 16 ^ addr
 // True: the first byte of the address, which is the lowest byte of "addr", is 224 to 239.
 bool is_ipv4_multicast(u32 addr) { return (addr & 0xF0) == 0xE0; }
 
-int IPMacTable_init(MAT_CFG *pMatCfg)
+bool IPMacTable_init(MAT_CFG *pMatCfg)
 {
     if (!mat_alloc_table(pMatCfg, &pMatCfg->IPMacTable, "IPMacTable_init(): Allocate memory for IPMacTable failed!\n"))
-        return FALSE;
+        return false;
     if (pMatCfg->IPMacTable->valid) {
         LOG(LOG_CLIENT, LOG_TRACE, "%s(): IPMacTable already inited!\n", __func__);
-        return TRUE;
+        return true;
     }
     return mat_add_default_entry_and_enable(pMatCfg, pMatCfg->IPMacTable);
 }
 
-int IPMacTable_release(MAT_CFG *pMatCfg)
+bool IPMacTable_release(MAT_CFG *pMatCfg)
 {
     mat_free_table(&pMatCfg->IPMacTable);
-    return TRUE;
+    return true;
 }
 
-int IPMacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, u32 addr)
+bool IPMacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, u32 addr)
 {
     if (!mat_table_is_valid(pMatCfg->IPMacTable))
-        return FALSE;
+        return false;
     IPMAC_ENTRY *entry = mat_find_or_add_entry(pMatCfg, pMatCfg->IPMacTable, hash_bucket_of_ipv4(addr), AGE_LIMIT,
                                                [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
     if (!entry)
-        return FALSE;
+        return false;
     entry->ipAddr = addr;
     os_move_mem(entry->macAddr, mac, ADDR_LEN);
-    return TRUE;
+    return true;
 }
 
 const u8 *IPMacTableLookUp(MAT_TABLE<IPMAC_ENTRY> *table, u32 addr)

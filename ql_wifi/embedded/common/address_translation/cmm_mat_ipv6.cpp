@@ -13,27 +13,27 @@ constexpr u8 IPV6_LOOPBACKADDR[ADDRESS_LEN] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 
 // --- table of IPv6 addresses ---------------------------------------------------------------------------------------
 u32 hash_bucket_of_ipv6(const u8 *addr) { return (addr[10] ^ addr[13] ^ addr[14] ^ addr[15]) % MAT_BUCKET_NUM; }
 
-int IPv6MacTable_init(MAT_CFG *pMatCfg)
+bool IPv6MacTable_init(MAT_CFG *pMatCfg)
 {
     if (!mat_alloc_table(pMatCfg, &pMatCfg->IPv6MacTable,
                          "IPMacTable_init(): Allocate memory for IPv6MacTable failed!\n"))
-        return FALSE;
+        return false;
     if (pMatCfg->IPv6MacTable->valid) {
         LOG(LOG_CLIENT, LOG_TRACE, "%s(): IPv6MacTable already inited!\n", __func__);
-        return TRUE;
+        return true;
     }
     return mat_add_default_entry_and_enable(pMatCfg, pMatCfg->IPv6MacTable);
 }
 
-int IPv6MacTable_release(MAT_CFG *pMatCfg)
+bool IPv6MacTable_release(MAT_CFG *pMatCfg)
 {
     mat_free_table(&pMatCfg->IPv6MacTable);
-    return TRUE;
+    return true;
 }
 
 auto match_ipv6_address(const u8 *addr)
 {
-    return [addr](const IPV6MAC_ENTRY &known) { return os_equal_mem(known.ipv6Addr, addr, ADDRESS_LEN) == TRUE; };
+    return [addr](const IPV6MAC_ENTRY &known) { return os_equal_mem(known.ipv6Addr, addr, ADDRESS_LEN); };
 }
 
 void IPv6MacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, const u8 *addr)

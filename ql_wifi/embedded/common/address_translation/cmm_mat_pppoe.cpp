@@ -15,41 +15,41 @@ enum : u8 { PADO = 0x07, PADI = 0x09, PADR = 0x19, PADS = 0x65, PADT = 0xA7 };
 enum : u16 { HOST_UNIQ = 0x0103, AC_COOKIE = 0x0104 };
 
 // --- tables of hosts and sessions ----------------------------------------------------------------------------------
-int MATProto_PPPoEDis_Init(MAT_CFG *pMatCfg)
+bool MATProto_PPPoEDis_Init(MAT_CFG *pMatCfg)
 {
     if (!mat_alloc_table(pMatCfg, &pMatCfg->UidMacTable,
                          "MATProto_PPPoEDis_Init(): Allocate memory for UidMacTable failed!\n"))
-        return FALSE;
+        return false;
     pMatCfg->UidMacTable->valid = TRUE;
     if (!mat_alloc_table(pMatCfg, &pMatCfg->SesMacTable,
                          "MATProto_PPPoEDis_Init(): Allocate memory for SesMacTable failed!\n"))
-        return FALSE;
+        return false;
     pMatCfg->SesMacTable->valid = TRUE;
-    return TRUE;
+    return true;
 }
 
-int PPPoEMacTable_release(MAT_CFG *pMatCfg)
+bool PPPoEMacTable_release(MAT_CFG *pMatCfg)
 {
     mat_free_table(&pMatCfg->UidMacTable);
     mat_free_table(&pMatCfg->SesMacTable);
-    return TRUE;
+    return true;
 }
 
-int SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *outer)
+bool SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *outer)
 {
     if (!mat_table_is_valid(pMatCfg->SesMacTable))
-        return FALSE;
+        return false;
     // The session ID and the peer's address ("outer") identify a session. If another host behind the client link uses
     // the same session later, this host replaces the earlier one.
     SESMAC_ENTRY *entry = mat_find_or_add_entry(
         pMatCfg, pMatCfg->SesMacTable, session % MAT_BUCKET_NUM, SESSION_AGE_LIMIT,
         [=](const SESMAC_ENTRY &known) { return known.sesID == session && same_address(known.outMac, outer); });
     if (!entry)
-        return FALSE;
+        return false;
     entry->sesID = session;
     os_move_mem(entry->inMac, inner, ADDR_LEN);
     os_move_mem(entry->outMac, outer, ADDR_LEN);
-    return TRUE;
+    return true;
 }
 
 const u8 *getInMacByOutMacFromSesMacTb(MAT_TABLE<SESMAC_ENTRY> *table, const u8 *outer, u16 session)
@@ -215,7 +215,7 @@ const u8 *MATProto_PPPoEDis_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
 }
 
 // --- session stage -------------------------------------------------------------------------------------------------
-int skip_table_init_and_exit(MAT_CFG *) { return TRUE; }
+bool skip_table_init_and_exit(MAT_CFG *) { return true; }
 NDIS_PACKET *MATProto_PPPoESes_Tx(MAT_CFG *, NDIS_PACKET *, u32, const u8 *) { return nullptr; }
 
 const u8 *MATProto_PPPoESes_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)

@@ -9,7 +9,7 @@
 struct REPT_CLI_ENTRY;
 
 struct MAT_PROTO_HANDLE {
-    int (*init)(MAT_CFG *);
+    bool (*init)(MAT_CFG *);
     // Translates a frame to the root access point. Learns which host sent the frame, and changes the payload if the
     // protocol needs this: for example, an ARP message gets "own" as its sender address. own: the frame's new source
     // address. l3_at: offset of the layer 3 header. Returns a copy to send instead of the frame; the caller then frees
@@ -18,7 +18,7 @@ struct MAT_PROTO_HANDLE {
     // Returns the new destination address of a frame from the root access point: the address of the frame's host, or a
     // group address if the frame is for a group or its host is unknown. Null: the frame keeps its destination address.
     const u8 *(*rx)(MAT_CFG *, NDIS_PACKET *, u32 l3_at);
-    int (*exit)(MAT_CFG *);
+    bool (*exit)(MAT_CFG *);
 };
 
 extern const MAT_PROTO_HANDLE MATProtoIPHandle, MATProtoARPHandle, MATProtoPPPoEDisHandle, MATProtoPPPoESesHandle,

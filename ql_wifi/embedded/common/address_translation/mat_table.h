@@ -100,20 +100,20 @@ bool mat_alloc_table(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *fai
     return true;
 }
 
-// Adds the entry that is used for unknown hosts, with the broadcast address, and marks the table as valid. FALSE: no
+// Adds the entry that is used for unknown hosts, with the broadcast address, and marks the table as valid. False: no
 // memory.
 template <class Entry>
-int mat_add_default_entry_and_enable(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
+bool mat_add_default_entry_and_enable(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {
     auto *unknown_host = MATDBEntryAlloc<Entry>(pMatCfg);
     if (!unknown_host) {
         LOG(LOG_CLIENT, LOG_ERROR, "IPMacTable_init(): Allocate memory for IPMacTable broadcast entry failed!\n");
-        return FALSE;
+        return false;
     }
     os_fill_mem(unknown_host->macAddr, ADDR_LEN, 0xFF);
     table->slot[MAT_DEFAULT_SLOT] = unknown_host;
     table->valid = TRUE;
-    return TRUE;
+    return true;
 }
 
 template <class Entry>

@@ -41,7 +41,7 @@ static void send_beacon_from_host(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, 
     VS54xx_UpdateBeaconToAsic(pAd, wdev, frame_len, update_pos);
 }
 
-int bcn_buf_init(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status bcn_buf_init(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BCN_BUF &buf = wdev->bcn_buf;
     if (buf.BeaconPkt)
@@ -70,7 +70,7 @@ void bcn_buf_deinit(VSMP_ADAPTER *pAd, BCN_BUF *buf)
     buf->tim_buf.bTimSntReq = FALSE;
 }
 
-int LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!can_send_beacons(wdev))
         return STATUS_OK;
@@ -88,13 +88,13 @@ int LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
     return STATUS_OK;
 }
 
-int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *wdev)
+bool BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *wdev)
 {
     if (!can_send_beacons(wdev))
-        return FALSE;
+        return false;
     if (!wdev->bcn_buf.BeaconPkt) {
         LOG(LOG_TX, LOG_INFO, "%s(): no BeaconPkt\n", __func__);
-        return FALSE;
+        return false;
     }
     return wdev->bcn_buf.bBcnSntReq == TRUE;
 }
@@ -205,7 +205,8 @@ static u32 compose_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
     length += ComposeBcnPktTail(frame, room, length);
 
     const TX_RATE_WORD rate{.MODE = is_5g_channel(wdev->channel) ? MODE_OFDM : MODE_CCK}; // lowest rate of the band
-    ql_write_tmac_info_beacon(pAd, wdev, txd_at(buf.BeaconPkt->data), rate, length);
+    // fails only for a WLAN index that no BSS has
+    ignore_failure(ql_write_tmac_info_beacon(pAd, wdev, txd_at(buf.BeaconPkt->data), rate, length));
     buf.BeaconLen = u16(pAd->chipCap.tx_hw_hdr_len + length);
     return length;
 }

@@ -7,8 +7,8 @@ struct VSMP_ADAPTER;
 struct BCN_BUF;
 struct WDEV;
 
-int LeadTimeForBcn(VSMP_ADAPTER *, WDEV *); // starts to send a BSS's beacons; returns 0, or 1 if there is no memory
-int bcn_buf_init(VSMP_ADAPTER *, WDEV *);   // returns 0, or 1 if there is no memory
+Status LeadTimeForBcn(VSMP_ADAPTER *, WDEV *); // starts to send a BSS's beacons; returns 0, or 1 if there is no memory
+Status bcn_buf_init(VSMP_ADAPTER *, WDEV *);   // returns 0, or 1 if there is no memory
 void bcn_buf_deinit(VSMP_ADAPTER *, BCN_BUF *);
 
 enum : u32 { // reasons to rebuild a beacon
@@ -26,7 +26,7 @@ void narrow_or_restore_ht_width(WDEV *, bool narrow);
 void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *);
 // True: a station on 2.4 GHz does not tolerate 40 MHz, and CommonCfg.bBssCoexEnable requires the BSSs to respect this.
 bool must_avoid_40mhz_for_station(const VSMP_ADAPTER *);
-int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
+bool BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
 
 // Logs an error if the band sends no beacons. Called every 100 ms.
 void BcnCheck(VSMP_ADAPTER *, u8 band);

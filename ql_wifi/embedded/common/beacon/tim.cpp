@@ -66,17 +66,17 @@ struct TimFrame {
 };
 WIRE_SIZE(TimFrame, 51);
 
-int wdev_tim_buf_init(VSMP_ADAPTER *pAd, TIM_BUF *buf)
+bool wdev_tim_buf_init(VSMP_ADAPTER *pAd, TIM_BUF *buf)
 {
     if (buf->TimPkt)
         LOG(LOG_TX, LOG_OFF, "%s():TimPkt is allocated!\n", __func__);
     else if (VSMPAllocateNdisPacket(pAd, &buf->TimPkt, nullptr, 0, nullptr, TIM_PKT_SIZE) != STATUS_OK)
-        return FALSE;
+        return false;
     buf->bTimSntReq = TRUE;
-    return TRUE;
+    return true;
 }
 
-static int write_tmac_info_tim(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *descriptor, TX_RATE_WORD rate, u32 length)
+static Status write_tmac_info_tim(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *descriptor, TX_RATE_WORD rate, u32 length)
 {
     const MGMT_TX_INFO info{.bm = 1,
                             .length = length,
@@ -104,25 +104,25 @@ static void compose_tim_frame(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *data)
     os_move_mem(data + pAd->chipCap.tx_hw_hdr_len, &frame, sizeof frame);
     // TIM frames are sent at 9 Mbit/s on 5 GHz, and at 6 Mbit/s on 2.4 GHz.
     const TX_RATE_WORD rate{.MCS = is_5g_channel(wdev->channel), .MODE = MODE_OFDM};
-    write_tmac_info_tim(pAd, wdev, txd_at(data), rate, sizeof frame);
+    // fails only for a WLAN index that no BSS has
+    ignore_failure(write_tmac_info_tim(pAd, wdev, txd_at(data), rate, sizeof frame));
 }
 
-int APMakeBssTimFrame(VSMP_ADAPTER *pAd, u32 apidx)
+void APMakeBssTimFrame(VSMP_ADAPTER *pAd, u32 apidx)
 {
     WDEV *wdev = &pAd->ApCfg.MBSSID[apidx].wdev;
     TIM_BUF &buf = wdev->bcn_buf.tim_buf;
     if (buf.bTimSntReq != TRUE)
-        return 0;
+        return;
     if (!buf.TimPkt) {
         LOG(LOG_TX, LOG_ERROR, "%s():Invalid TimPkt for MBSS[%d]\n", __func__, apidx);
-        return 0;
+        return;
     }
     if (!WdevSearchByAddress(pAd, wdev->if_addr)) // the interface is not registered, so it can't send
-        return 0;
+        return;
     buf.TimIELocation = offsetof(TimFrame, id);
     compose_tim_frame(pAd, wdev, buf.TimPkt->data);
     VS54xx_UpdateBcnAndTimToMcu(pAd, wdev, sizeof(TimFrame), buf.TimIELocation, TRUE);
-    return 0;
 }
 
 void APMakeAllTimFrame(VSMP_ADAPTER *pAd)

@@ -16,7 +16,7 @@ void set_tim_bit(MBSS_ENTRY *, u16 aid, bool on);
 // Writes the TIM element and returns its length. Returns 0 if the element does not fit.
 u32 BcnTimUpdate(VSMP_ADAPTER *, const WDEV *, std::span<u8> room);
 
-int wdev_tim_buf_init(VSMP_ADAPTER *, TIM_BUF *); // returns FALSE if there is no memory
-// Passes a new TIM frame to the firmware if bTimSntReq is set for the BSS. Always returns 0.
-int APMakeBssTimFrame(VSMP_ADAPTER *, u32 apidx);
+bool wdev_tim_buf_init(VSMP_ADAPTER *, TIM_BUF *); // returns false if there is no memory
+// Passes a new TIM frame to the firmware if bTimSntReq is set for the BSS.
+void APMakeBssTimFrame(VSMP_ADAPTER *, u32 apidx);
 void APMakeAllTimFrame(VSMP_ADAPTER *);

@@ -31,26 +31,26 @@ static PEER_ARG parse_station_and_number(VSMP_ADAPTER *pAd, const char *text, s3
     return {MacTableLookup(pAd, addr), number};
 }
 
-static int Set_BASetup_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_BASetup_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u16 no_timeout = 0;
     constexpr u32 delay_ms = 100;
     const PEER_ARG peer = parse_station_and_number(pAd, value, TID_MAX);
     if (!peer.entry)
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF, "\nSetup BA Session: Tid = %d\n", peer.number);
     BAOriSessionSetUp(pAd, peer.entry, peer.number, no_timeout, delay_ms, TRUE);
-    return TRUE;
+    return true;
 }
 
-static int Set_SendSMPSAction_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_SendSMPSAction_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const PEER_ARG peer = parse_station_and_number(pAd, value, SMPS_MODE_MAX);
     if (!peer.entry)
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF, "\nSendSMPSAction SMPS mode = %d\n", peer.number);
     SendSMPSAction(pAd, peer.entry->wcid, peer.number);
-    return TRUE;
+    return true;
 }
 
 // --- end of sessions ------------------------------------------------------------------------------------------------
@@ -64,37 +64,37 @@ static constexpr DIRECTION kOriginator{
     kRecipient{"\nTear down Rec BA Session: Tid = %d\n", "tear down rec ba,wcid=%d,tid=%d\n\r",
                [](VSMP_ADAPTER *pAd, u8 wcid, u8 tid) { BARecSessionTearDown(pAd, wcid, tid, FALSE); }};
 
-static int tear_down_ba_session_by_address(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
+static bool tear_down_ba_session_by_address(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
 {
     const PEER_ARG peer = parse_station_and_number(pAd, text, TID_MAX);
     if (!peer.entry)
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF, direction.by_address, peer.number);
     direction.tear_down_ba_session(pAd, peer.entry->wcid, peer.number);
-    return TRUE;
+    return true;
 }
 
-static int tear_down_ba_session_by_wcid(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
+static bool tear_down_ba_session_by_wcid(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
 {
     s32 numbers[2];
     if (parse_number_list(text, numbers) != 2)
-        return FALSE;
+        return false;
     const u8 wcid = u8(numbers[0]), tid = u8(numbers[1]);
     if (tid > TID_MAX) {
         LOG(LOG_CFG, LOG_OFF, "tid=%d is wrong\n\r", tid);
-        return FALSE;
+        return false;
     }
     if (wcid >= std::size(pAd->MacTab.Content) || pAd->MacTab.Content[wcid].EntryType == ENTRY_TYPE_FREE) {
         LOG(LOG_CFG, LOG_OFF, "wcid=%d is wrong\n\r", wcid);
-        return FALSE;
+        return false;
     }
     LOG(LOG_CFG, LOG_OFF, direction.by_wcid, wcid, tid);
     direction.tear_down_ba_session(pAd, wcid, tid);
-    return TRUE;
+    return true;
 }
 
 template <const DIRECTION &DIRECTION_OF>
-static int tear_down_ba_session(VSMP_ADAPTER *pAd, char *value)
+static bool tear_down_ba_session(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 address_and_minus = 18;
     return (std::strlen(value) > address_and_minus ? tear_down_ba_session_by_address

@@ -97,9 +97,9 @@ void ba_indicate_until(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
         deliver_reorder_block(pAd, remove_first_reorder_block(ba));
 }
 
-// Inserts the block into the list of waiting frames, which is sorted by sequence number. Returns 0 if the list already
-// contains a frame with this sequence number.
-int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
+// Inserts the block into the list of waiting frames, which is sorted by sequence number. Returns false if the list
+// already contains a frame with this sequence number.
+bool ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
 {
     REORDERING_MPDU **at = &ba->list.next;
     if (ba->list.tail &&
@@ -109,13 +109,13 @@ int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
     while (*at && precedes_in_sequence((*at)->Sequence, block->Sequence))
         at = &(*at)->next;
     if (*at && (*at)->Sequence == block->Sequence)
-        return 0;
+        return false;
     block->next = *at;
     *at = block;
     if (!block->next)
         ba->list.tail = block;
     ba->list.qlen++;
-    return 1;
+    return true;
 }
 
 // --- receive window ------------------------------------------------------------------------------------------------
@@ -228,7 +228,7 @@ struct ReceivedMpdu {
     u16 seq;
     u8 part;
     u32 now;
-    bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // true: no further subframe has this sequence number
+    bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // True: no further subframe has this sequence number
 };
 
 // Delivers a frame that can't wait, after the waiting frames with lower sequence numbers.
@@ -456,24 +456,24 @@ void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     drop_received_frame(pAd, pRxBlk);
 }
 
-int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
+bool CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
 {
     constexpr u32 longest = 1600, whole = 20, control_at = 16, start_at = 18, most_skipped = 1024;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
-        return FALSE;
+        return false;
     if (len != whole) {
         LOG(LOG_MGMT, LOG_ERROR,
             len > longest ? "CntlEnqueueForRecv: frame too large, size = %ld "
                           : "CntlEnqueueForRecv: BlockAck Request frame length size = %ld incorrect",
             len);
-        return FALSE;
+        return false;
     }
     const FrameView request{{frame, len}};
     BARecEntry *ba = wcid < HcGetMaxStaNum(pAd)
                          ? find_rx_ba_session(pAd, pAd->MacTab.Content[wcid], u8(request.get_le16(control_at) >> 12))
                          : nullptr;
     if (!ba)
-        return FALSE;
+        return false;
     const u16 start = request.get_le16(start_at) >> 4;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     CheckAmsduMiss(pAd, start, SUBFRAME_FIRST, ba, now);
@@ -482,7 +482,7 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     const bool is_too_far_ahead = precedes_in_sequence(ba->NewestSN + most_skipped, start);
     if (precedes_in_sequence(ba->LastIndSeq, start) && !is_too_far_ahead)
         advance_reorder_window(pAd, ba, wrap_sequence_number(start - 1u), now);
-    return TRUE;
+    return true;
 }
 
 // --- timeouts -------------------------------------------------------------------------------------------------------
@@ -520,19 +520,19 @@ void ba_timeout_flush(VSMP_ADAPTER *pAd)
 }
 
 // --- allocation of the pool -----------------------------------------------------------------------------------------
-int ba_reordering_resource_init(VSMP_ADAPTER *pAd, u32 blocks)
+bool ba_reordering_resource_init(VSMP_ADAPTER *pAd, u32 blocks)
 {
     REORDER_POOL &pool = pAd->ReorderPool;
     os_zero_mem(&pool, sizeof pool);
     pool.mem = static_cast<REORDERING_MPDU *>(VsmpOsVmalloc(blocks * sizeof *pool.mem));
     if (!pool.mem) {
         LOG(LOG_MGMT, LOG_ERROR, "Can't Allocate Memory for BA Reordering");
-        return FALSE;
+        return false;
     }
     pool.total = blocks;
     for (u32 i = blocks; i-- > 0;)
         free_reorder_block(pAd, &pool.mem[i]);
-    return TRUE;
+    return true;
 }
 
 void ba_reordering_resource_release(VSMP_ADAPTER *pAd)

@@ -8,8 +8,8 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rx_blk.h"
 
-// Allocates the blocks in which frames wait. FALSE: no memory.
-int ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks);
+// Allocates the blocks in which frames wait. False: no memory.
+bool ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks);
 void ba_reordering_resource_release(VSMP_ADAPTER *); // frees the pool and all waiting frames
 
 // --- check of each received frame -----------------------------------------------------------------------------------
@@ -52,8 +52,8 @@ void Indicate_AMPDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 // The receive path calls BAReorder() directly for frames that the chip has translated to 802.3.
 void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 
-// Handles a received BlockAckReq. FALSE: the request was ignored.
-int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame);
+// Handles a received BlockAckReq. False: the request was ignored.
+bool CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame);
 void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *); // delivers all waiting frames
 // Delivers all waiting frames, and stores the newest sequence number of an active session for the frames that follow.
 // Called before a session starts or ends.

@@ -56,11 +56,11 @@ static bool allows_40_mhz(ChannelSpan list, u8 channel)
            (has_secondary_channel(list, channel, EXT_CHA_ABOVE) || has_secondary_channel(list, channel, EXT_CHA_BELOW));
 }
 
-int ExtChCheck(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
+bool ExtChCheck(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
 {
     return has_secondary_channel(channels_of(pAd), channel, ext_cha);
 }
-int N_ChannelGroupCheck(const VSMP_ADAPTER *pAd, u8 channel) { return allows_40_mhz(channels_of(pAd), channel); }
+bool N_ChannelGroupCheck(const VSMP_ADAPTER *pAd, u8 channel) { return allows_40_mhz(channels_of(pAd), channel); }
 
 u8 choose_secondary_channel_offset(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
 {
@@ -259,7 +259,7 @@ const CHANNEL_ENTRY *find_channel_entry(const VSMP_ADAPTER *pAd, u8 channel)
 {
     return find_in_channel_list(channels_of(pAd), channel);
 }
-int IsChannelInList(const VSMP_ADAPTER *pAd, u8 channel) { return find_channel_entry(pAd, channel) ? TRUE : FALSE; }
+bool IsChannelInList(const VSMP_ADAPTER *pAd, u8 channel) { return find_channel_entry(pAd, channel) ? true : false; }
 u8 FirstChannel(const VSMP_ADAPTER *pAd) { return pAd->ChannelList[0].Channel; }
 
 u8 NextChannel(const VSMP_ADAPTER *pAd, u8 channel)

@@ -11,8 +11,8 @@ void BuildChannelList(VSMP_ADAPTER *);
 
 // Returns the channel's entry in ChannelList, or null if the channel is not in the list.
 const CHANNEL_ENTRY *find_channel_entry(const VSMP_ADAPTER *, u8 channel);
-int IsChannelInList(const VSMP_ADAPTER *, u8 channel);
-bool is_dfs_channel(u8 channel);       // true: channels 52 to 64 and 100 to 144, which require radar detection
+bool IsChannelInList(const VSMP_ADAPTER *, u8 channel);
+bool is_dfs_channel(u8 channel);       // True: channels 52 to 64 and 100 to 144, which require radar detection
 u8 FirstChannel(const VSMP_ADAPTER *); // returns 0 if the list is empty
 // Returns the next channel of the list, or 0 if "channel" is the last one or not in the list. During a scan for
 // overlapping BSSs, 5 GHz channels are left out.
@@ -22,9 +22,9 @@ u8 GetFirstChByPhyMode(const VSMP_ADAPTER *, u8 phy_mode); // returns the first 
 u8 GetCuntryMaxTxPwr(const VSMP_ADAPTER *, const WDEV *, u8 phy_mode, u8 channel);
 
 // --- 40 MHz ---------------------------------------------------------------------------------------------------------
-// TRUE: the channel list contains the secondary channel on the side ext_cha.
-int ExtChCheck(const VSMP_ADAPTER *, u8 channel, u8 ext_cha);
-int N_ChannelGroupCheck(const VSMP_ADAPTER *, u8 channel); // TRUE: the channel can be part of a 40 MHz channel
+// True: the channel list contains the secondary channel on the side ext_cha.
+bool ExtChCheck(const VSMP_ADAPTER *, u8 channel, u8 ext_cha);
+bool N_ChannelGroupCheck(const VSMP_ADAPTER *, u8 channel); // True: the channel can be part of a 40 MHz channel
 // Returns the side of the secondary channel, or EXT_CHA_NONE if no secondary channel is possible. On 2.4 GHz, the
 // function prefers the side ext_cha to the opposite side. On 5 GHz, each channel has a fixed side.
 u8 choose_secondary_channel_offset(const VSMP_ADAPTER *, u8 channel, u8 ext_cha);

@@ -13,23 +13,23 @@
 
 #include <utility>
 
-static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (WDEV *wdev = wdev_of_request(pAd))
         return vsmp_set_channel(pAd, wdev, u8(os_str_tol(value, nullptr, 10))) &&
                are_bsses_accepted_by_fw(pAd, channel_2_rfic(wdev->channel));
     LOG(LOG_CFG, LOG_ERROR, "%s: wdev == NULL! if_type %d, if_idx = %d\n", __func__, pAd->OS_Handle->ioctl_if_type,
         pAd->OS_Handle->ioctl_if);
-    return FALSE;
+    return false;
 }
 
 // Sets the region of a band. The BSSs keep a channel that the new region lacks until their band restarts, for example
 // after the command "Channel" or when another BSS comes up. Beacons are updated at once, since they list the region's
 // channels. On 2.4 GHz, beacons may then contain another secondary channel, so the radio is tuned first.
-static int set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
+static bool set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
 {
     if (!VS_CfgSetCountryRegion(pAd, value, band))
-        return FALSE;
+        return false;
     BuildChannelList(pAd);
     // On a card with one radio, first_open_bss() may return a BSS on 5 GHz.
     WDEV *bss = band == REGION_2G ? first_open_bss(pAd, 0) : nullptr;
@@ -37,38 +37,38 @@ static int set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
                                  UPDATE_TUNING | UPDATE_ALL_BEACONS);
 }
 
-static int Set_CountryRegion_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_CountryRegion_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_country_region(pAd, value, REGION_2G);
+    const bool taken = set_country_region(pAd, value, REGION_2G);
     LOG(LOG_CFG, LOG_TRACE, "Set_CountryRegion_Proc::(CountryRegion=%d)\n", pAd->CommonCfg.CountryRegion);
     return taken;
 }
 
-static int Set_CountryRegionABand_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_CountryRegionABand_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_country_region(pAd, value, REGION_5G);
+    const bool taken = set_country_region(pAd, value, REGION_5G);
     LOG(LOG_CFG, LOG_TRACE, "Set_CountryRegionABand_Proc::(CountryRegion=%d)\n", pAd->CommonCfg.CountryRegionABand);
     return taken;
 }
 
 // Restarts the 5 GHz band if its channel requires radar detection. After a change of the 802.11h setting, the band must
 // end its CAC or begin one.
-static int restart_band_if_cac_needed(VSMP_ADAPTER *pAd)
+static bool restart_band_if_cac_needed(VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->if_up_down_state && HcIsRadioAcq(wdev) && is_5g_channel(wdev->channel))
             return !DfsRadarChannelCheck(pAd) || restart_band_of(pAd, wdev);
-    return TRUE;
+    return true;
 }
 
 // Private command "IEEE80211H": switches the rules for radar on or off. If beacons announce a channel switch, the
 // switch is completed before the rules are switched off. Without the rules, the last beacon of the countdown would no
 // longer trigger the switch. All beacons are updated, because the power constraint in them belongs to these rules.
-static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 on = os_str_tol(value, nullptr, 10);
     if (on < 0 || on > 1)
-        return FALSE;
+        return false;
     if (!on && is_channel_switch_announced(pAd))
         Dot11HCntDownTimeoutAction(pAd);
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;

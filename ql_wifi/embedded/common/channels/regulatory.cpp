@@ -44,15 +44,15 @@ static constexpr REG_CLASS kOperatingClasses[] = {
 };
 static_assert(std::size(kOperatingClasses) == 20);
 
-int get_class_by_channel(std::span<const u8> channels, u8 channel)
+bool get_class_by_channel(std::span<const u8> channels, u8 channel)
 {
     for (u8 member : channels) {
         if (member == 0)
             break;
         if (member == channel)
-            return TRUE;
+            return true;
     }
-    return FALSE;
+    return false;
 }
 
 static u8 channel_spacing_of_interface(u8 phy_mode, const WDEV *wdev)
@@ -107,7 +107,7 @@ static void print_operating_classes(bool vht)
     }
 }
 
-static int Show_ChannelSet_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Show_ChannelSet_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     s32 field[3];
     for (s32 &number : field) {
@@ -115,7 +115,7 @@ static int Show_ChannelSet_Proc(VSMP_ADAPTER *pAd, char *value)
         if (!text) {
             LOG(LOG_CFG, LOG_OFF, ":%s: Invalid parameters\n", __func__);
             LOG(LOG_CFG, LOG_OFF, ":%s: TYPE:CHANNEL:ISAC\n", __func__);
-            return FALSE;
+            return false;
         }
         number = os_str_tol(text, nullptr, 10);
     }
@@ -123,14 +123,14 @@ static int Show_ChannelSet_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_OFF, ":%s: Type = %d Channel = %d IsAc = %d\n", __func__, type, channel, is_ac);
     if (type == 0) {
         print_operating_classes(is_ac != 0);
-        return TRUE;
+        return true;
     }
     const WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
-        return FALSE;
+        return false;
     const u8 reg_class = get_regulatory_class(pAd, u8(channel), is_ac ? WMODE_AC : WMODE_AN, wdev);
     LOG(LOG_CFG, LOG_OFF, "OpClass(%d) Channel(%d)\n", reg_class, channel);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {{"channelset", Show_ChannelSet_Proc}};

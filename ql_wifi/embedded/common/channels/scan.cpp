@@ -161,7 +161,7 @@ bool is_other_partial_scan_running(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return partial.bScanning && partial.pwdev != wdev;
 }
 
-int ScanRunning(const VSMP_ADAPTER *pAd) { return pAd->ApScanRunning == 1; }
+bool ScanRunning(const VSMP_ADAPTER *pAd) { return pAd->ApScanRunning == 1; }
 
 u8 FindPartialScanChannel(VSMP_ADAPTER *pAd)
 {
@@ -188,13 +188,13 @@ u8 FindScanChannel(VSMP_ADAPTER *pAd, u8 channel)
     return channel ? NextChannel(pAd, channel) : FirstChannel(pAd);
 }
 
-int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
+bool scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 {
     const SCAN_CTRL &scan = pAd->ScanCtrl;
     u8 *frame;
     if (os_alloc_mem(pAd, &frame, PROBE_REQ_MAX)) {
         LOG(LOG_SEC, LOG_TRACE, "%s():allocate memory fail\n", __func__);
-        return FALSE;
+        return false;
     }
     if (type == SCAN_2040_BSS_COEXIST)
         LOG(LOG_SEC, LOG_INFO, "SYNC - SCAN_2040_BSS_COEXIST !! Prepare to send Probe Request\n");
@@ -211,9 +211,10 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     if (wdev->PhyMode & (WMODE_GN | WMODE_AN))
         add_probe_capabilities_and_wps(pAd, wdev, type, &request);
 
-    MiniportMMRequest(pAd, 0, frame, u32(request.at - frame));
+    // the scan also finds the beacons of the channel
+    ignore_failure(MiniportMMRequest(pAd, 0, frame, u32(request.at - frame)));
     os_free_mem(frame);
-    return TRUE;
+    return true;
 }
 
 static bool is_auto_connecting(const WDEV *wdev)
@@ -269,7 +270,7 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
         probe_ssids_wanted_by_links(pAd, type, wdev);
 }
 
-int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
+void scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
 {
     if (!wdev)
         wdev = &pAd->ApCfg.MBSSID[0].wdev;
@@ -279,16 +280,15 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     // is running.
     pAd->ApScanRunning = FALSE;
     if (op_mode != OPMODE_AP)
-        return TRUE;
+        return;
     if (wdev->wdev_type == WDEV_TYPE_APCLI && !pAd->ScanCtrl.PartialScan.bScanning)
         static_cast<APCLI_ENTRY *>(wdev->func_dev)->ScanPending = FALSE;
     if (is_auto_connecting(wdev) && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
         LOG(LOG_SEC, LOG_ERROR, "Error in  %s\n", __func__);
 
     if (pAd->ApCfg.AutoChannelAtBootup == 1 && queue_restart_on_best_channel(pAd, wdev))
-        return TRUE;
+        return;
     AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
     ignore_failure(AsicEnableBcnSntReq(pAd, wdev)); // never fails: the beacon updates are only queued
     expire_pbc_timer_after_scan(pAd, wdev);
-    return TRUE;
 }

@@ -14,14 +14,14 @@ bool is_other_partial_scan_running(const VSMP_ADAPTER *, const WDEV *);
 void ScanNextChannel(VSMP_ADAPTER *, u8 op_mode, WDEV *);
 // Ends a scan: returns to the operating channel and enables beacons. If the scan was for a channel selection, restarts
 // the band on the best channel instead.
-int scan_ch_restore(VSMP_ADAPTER *, u8 op_mode, WDEV *);
+void scan_ch_restore(VSMP_ADAPTER *, u8 op_mode, WDEV *);
 // Ends an off-channel period: returns the radio to its operating channel and width.
 void return_to_operating_channel(VSMP_ADAPTER *, u8 band);
-int scan_active(VSMP_ADAPTER *, u8 scan_type, WDEV *); // sends a probe request; FALSE: no memory
+bool scan_active(VSMP_ADAPTER *, u8 scan_type, WDEV *); // sends a probe request; false: no memory
 
 // Returns the channel to scan after "channel", or 0 if no channel is left. For channel 0, returns the first channel to
 // scan.
 u8 FindScanChannel(VSMP_ADAPTER *, u8 channel);
 u8 FindPartialScanChannel(VSMP_ADAPTER *);
-// TRUE from the request for a scan until the radio is back on its operating channel.
-int ScanRunning(const VSMP_ADAPTER *);
+// true from the request for a scan until the radio is back on its operating channel.
+bool ScanRunning(const VSMP_ADAPTER *);

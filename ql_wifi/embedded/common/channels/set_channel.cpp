@@ -21,7 +21,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/ate.h"
 
-int is_channel_allowed(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+bool is_channel_allowed(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(channel) && IsChannelInList(pAd, channel);
 }
@@ -130,11 +130,11 @@ void AsicSetChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 bw, u8 control_cha
 // Restarts the band on the channel. Stations are disconnected while the radio is still on the old channel. The radio
 // then switches to the new channel with a width of 20 MHz. The BSSs set the full width when they start, and decide
 // whether the channel needs a CAC.
-static int restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
+static bool restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
 {
     const u8 rf = channel_2_rfic(channel);
     if (HcUpdateChannel(pAd, channel) != 0)
-        return FALSE;
+        return false;
     store_channel_and_clear_dfs_stop(pAd, channel);
     // Cancels an announced channel switch, which radar may have begun. Otherwise APStartUpByRf would skip the BSSs,
     // because they would start at the end of that switch.
@@ -151,7 +151,7 @@ static int restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rul
     APStartUpByRf(pAd, rf);
     if (radar_rules && mode == RD_SWITCHING_MODE) // no BSS has started: a start would have set the mode
         mode = RD_NORMAL_MODE;
-    return TRUE;
+    return true;
 }
 
 // --- switch that beacons announce -----------------------------------------------------------------------------------
@@ -167,7 +167,7 @@ static bool has_beaconing_bss(VSMP_ADAPTER *pAd, u8 rf)
     return false;
 }
 
-static int announce_channel_switch(VSMP_ADAPTER *pAd, u8 channel)
+static bool announce_channel_switch(VSMP_ADAPTER *pAd, u8 channel)
 {
     DOT11_H &move = pAd->Dot11_H;
     const DOT11_H before = move;
@@ -177,20 +177,20 @@ static int announce_channel_switch(VSMP_ADAPTER *pAd, u8 channel)
     move.CSCount = 0;
     if (HcUpdateChannel(pAd, channel) != 0) {
         move = before;
-        return FALSE;
+        return false;
     }
     store_channel_and_clear_dfs_stop(pAd, channel);
     return HcUpdateCsaCntByChannel(pAd, channel) == 0;
 }
 
-static int switch_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
+static bool switch_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     return has_beaconing_bss(pAd, RF_CAP_5G) ? announce_channel_switch(pAd, channel)
                                              : restart_band_on_channel(pAd, channel, true);
 }
 
 // --- switch after a CAC on the second receive path (zero-wait) ------------------------------------------------------
-static int switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
+static bool switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     LOG(LOG_CFG, LOG_TRACE, "Current Channel is %d; DfsZeroWaitStat/Support=%d/%d\n", channel, dfs.ZeroWaitState,
@@ -223,22 +223,22 @@ static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channe
 }
 
 // --- start of a channel switch --------------------------------------------------------------------------------------
-static int start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
+static bool start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 {
     if (IsHcRadioCurStatOffByWdev(wdev))
-        return FALSE;
+        return false;
     if (pAd->CommonCfg.dbdc_mode && wanted && !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(wanted))) {
         LOG(LOG_CFG, LOG_ERROR, "%s: channel %d belongs to the other band\n", "vsmp_set_channel", wanted);
-        return FALSE;
+        return false;
     }
     const u8 channel = channel_or_first_of_band(pAd, wdev, wanted);
     const bool radar_rules = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H == 1;
     if (!channel || (radar_rules && (!CheckNonOccupancyChannel(pAd, channel) ||
                                      is_block_in_non_occupancy(pAd, channel, max_bandwidth_on_5g(pAd)))))
-        return FALSE;
+        return false;
     if (is_channel_too_narrow(pAd, wdev, channel)) {
         LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);
-        return FALSE;
+        return false;
     }
     if (ate_running(pAd)) // a factory test tunes the radio itself
         return HcUpdateChannel(pAd, channel) == 0;
@@ -246,27 +246,27 @@ static int start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
     LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
     ApCancelScanAndWait(pAd, wdev);
-    const int moves =
+    const bool moves =
         radar_rules ? switch_with_zero_wait_cac(pAd, channel) : restart_band_on_channel(pAd, channel, false);
     if (moves)
         LOG(LOG_CFG, LOG_TRACE, "Set_Channel_Proc_by_Wdev::(Channel=%d)\n", channel);
     return moves;
 }
 
-int vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
+bool vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
 {
     if (!wdev) {
         LOG(LOG_CFG, LOG_ERROR, "%s: wdev == NULL!\n", __func__);
-        return FALSE;
+        return false;
     }
     const RestartLock turn(pAd);
     pAd->ChannelSetBusy = TRUE;
-    const int moves = start_channel_switch(pAd, wdev, channel);
+    const bool moves = start_channel_switch(pAd, wdev, channel);
     pAd->ChannelSetBusy = FALSE;
     return moves;
 }
 
-int queue_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+Status queue_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) // a card that is being stopped drops queued commands
         return STATUS_FAIL;

@@ -8,14 +8,14 @@ struct WDEV;
 
 // Switches the channel at once, or after beacons have announced the switch. If the band lacks the channel, its first
 // channel is used. If the second receive path can run the CAC for the new channel, the band uses another channel until
-// the CAC ends. FALSE: the switch was refused, and the channel stays. Don't call this function in the management task:
+// the CAC ends. False: the switch was refused, and the channel stays. Don't call this function in the management task:
 // the switch waits for this task to stop client links.
-int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
+bool vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
 // Queues a call of vsmp_set_channel, and can itself be called in any context. Channel 0 restarts the band on the
 // channel that the band has when the command runs. Returns 0 if the switch was queued.
-int queue_channel_switch(VSMP_ADAPTER *, const WDEV *, u8 channel);
-// TRUE: the channel is in the channel list and on the interface's band.
-int is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel);
+Status queue_channel_switch(VSMP_ADAPTER *, const WDEV *, u8 channel);
+// True: the channel is in the channel list and on the interface's band.
+bool is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel);
 // Stores the channel in all interfaces of the channel's band, also in those that are down: when an interface comes up,
 // the band switches to the interface's channel.
 void store_band_channel_and_cancel_csa(VSMP_ADAPTER *, u8 channel);

@@ -40,16 +40,16 @@ WDEV *find_wdev_for_scan(VSMP_ADAPTER *pAd)
     return nullptr;
 }
 
-int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
+bool Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
     WDEV *wdev = find_wdev_for_scan(pAd);
     if (!wdev || !flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED)) {
         LOG(LOG_CFG, LOG_TRACE, "INFO::Network is down!\n");
-        return FALSE;
+        return false;
     }
     if (ScanRunning(pAd)) {
         LOG(LOG_CLIENT, LOG_ERROR, "Scan is still running\n");
-        return FALSE;
+        return false;
     }
     SURVEY_SSID wanted{};
     const u32 length = u32(std::strlen(ssid));

@@ -33,7 +33,7 @@ constexpr const char *request_table_name =
     Table == &SpectrumManagement::pMeasureReqTab ? "pMeasureReqTab" : "pTpcReqTab";
 
 template <TablePointer Table>
-int alloc_request_table(VSMP_ADAPTER *pAd, const char *caller)
+Status alloc_request_table(VSMP_ADAPTER *pAd, const char *caller)
 {
     pAd->*Table = os_alloc_zeroed<SPECTRUM_REQ_TAB>(pAd);
     if (pAd->*Table)
@@ -155,9 +155,9 @@ constexpr TablePointer MEASURE = &SpectrumManagement::pMeasureReqTab, TPC = &Spe
 
 } // namespace
 
-int MeasureReqTabInit(VSMP_ADAPTER *pAd) { return alloc_request_table<MEASURE>(pAd, __func__); }
+Status MeasureReqTabInit(VSMP_ADAPTER *pAd) { return alloc_request_table<MEASURE>(pAd, __func__); }
 void MeasureReqTabExit(VSMP_ADAPTER *pAd) { free_request_table<MEASURE>(pAd); }
-int TpcReqTabInit(VSMP_ADAPTER *pAd) { return alloc_request_table<TPC>(pAd, __func__); }
+Status TpcReqTabInit(VSMP_ADAPTER *pAd) { return alloc_request_table<TPC>(pAd, __func__); }
 void TpcReqTabExit(VSMP_ADAPTER *pAd) { free_request_table<TPC>(pAd); }
 
 SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *pAd, u8 token)
@@ -190,8 +190,8 @@ FrameSender find_own_addresses_for_peer(VSMP_ADAPTER *pAd, const u8 *peer)
 }
 
 template <Wire Body>
-int send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Body &body, const char *caller,
-                         std::span<const u8> more = {})
+Status send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Body &body, const char *caller,
+                            std::span<const u8> more = {})
 {
     const FrameSender from = find_own_addresses_for_peer(pAd, peer);
     if (!from.addr)
@@ -199,7 +199,7 @@ int send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Bod
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, peer, from.addr, from.bssid);
     const u8 head[] = {CATEGORY_SPECTRUM, action};
-    const int status = build_and_send_mgmt_frame(
+    const Status status = build_and_send_mgmt_frame(
         pAd, 0, {{&header, sizeof header}, {head, sizeof head}, {&body, sizeof body}, {more.data(), u32(more.size())}});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_TRACE, "%s() allocate memory failed \n", caller);
@@ -208,8 +208,8 @@ int send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Bod
 
 } // namespace
 
-int EnqueueMeasurementRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
-                          std::span<const u8> report)
+Status EnqueueMeasurementRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
+                             std::span<const u8> report)
 {
     const struct {
         u8 token, id, length, measure_token, mode, type;
@@ -217,20 +217,20 @@ int EnqueueMeasurementRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 measur
     return send_spectrum_action(pAd, peer, ACT_MEASURE_REP, body, __func__, report);
 }
 
-int EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, FrameSender from)
+Status EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, FrameSender from)
 {
     const u8 body[] = {token, IE_TPC_REQUEST, 0};
     if (!from.addr)
         from = find_own_addresses_for_peer(pAd, peer);
     if (!from.addr)
         return STATUS_FAIL;
-    const int status = send_action_frame(pAd, peer, from, {CATEGORY_SPECTRUM, ACT_TPC_REQ, body, sizeof body});
+    const Status status = send_action_frame(pAd, peer, from, {CATEGORY_SPECTRUM, ACT_TPC_REQ, body, sizeof body});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_TRACE, "%s() allocate memory failed \n", __func__);
     return status;
 }
 
-int EnqueueTPCRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 power, u8 link_margin)
+Status EnqueueTPCRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 power, u8 link_margin)
 {
     const struct {
         u8 token, id, length, power, link_margin;
@@ -298,8 +298,9 @@ void refuse_measurement_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameElement request = find_last_complete_element(elem, ELEMENTS_AT, IE_MEASURE_REQUEST);
     if (request.valid())
-        EnqueueMeasurementRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT], request.body[0], MEASURE_INCAPABLE,
-                              request.body[2], {});
+        // the peer repeats its request
+        ignore_failure(EnqueueMeasurementRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT], request.body[0],
+                                             MEASURE_INCAPABLE, request.body[2], {}));
 }
 
 // Radar that a peer reports on a channel in use is handled like radar that our own detector found. On any other
@@ -349,8 +350,9 @@ void handle_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         rssi[chain] = ConvertToRssi(pAd, elem->RxSignal, chain, elem->Channel);
     // The margin is 0 for every signal above -100 dBm. Peers expect that we report the link margin 0.
     const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]) / 100;
-    EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT],
-                  GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin));
+    // the peer repeats its request
+    ignore_failure(EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT],
+                                 GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin)));
 }
 
 void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)

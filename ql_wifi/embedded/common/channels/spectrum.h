@@ -12,9 +12,10 @@ struct SPECTRUM_REQ;
 struct VSMP_ADAPTER;
 
 // --- our requests that wait for a report, found by their dialog token ------------------------------------------------
-int MeasureReqTabInit(VSMP_ADAPTER *); // allocates the table of measurement requests; returns STATUS_OK or STATUS_FAIL
+Status MeasureReqTabInit(
+    VSMP_ADAPTER *); // allocates the table of measurement requests; returns STATUS_OK or STATUS_FAIL
 void MeasureReqTabExit(VSMP_ADAPTER *);
-int TpcReqTabInit(VSMP_ADAPTER *); // allocates the table of TPC requests; returns STATUS_OK or STATUS_FAIL
+Status TpcReqTabInit(VSMP_ADAPTER *); // allocates the table of TPC requests; returns STATUS_OK or STATUS_FAIL
 void TpcReqTabExit(VSMP_ADAPTER *);
 
 SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *, u8 token); // returns null if no request with this token waits
@@ -27,11 +28,11 @@ void TpcReqDelete(VSMP_ADAPTER *, u8 token);
 
 // --- frames. The functions return STATUS_OK, STATUS_NO_RESOURCE if memory is short, or another status ----------------
 constexpr u8 MEASURE_INCAPABLE = 2; // report mode: the measurement is not supported
-int EnqueueMeasurementRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
-                          std::span<const u8> report);
+Status EnqueueMeasurementRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
+                             std::span<const u8> report);
 // from: addresses of the sender. If they are missing, the function uses those of the peer's interface.
-int EnqueueTPCReq(VSMP_ADAPTER *, const u8 *peer, u8 token, FrameSender from = {});
-int EnqueueTPCRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 power, u8 link_margin);
+Status EnqueueTPCReq(VSMP_ADAPTER *, const u8 *peer, u8 token, FrameSender from = {});
+Status EnqueueTPCRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 power, u8 link_margin);
 
 // Handles a received request, report or channel switch announcement.
 void PeerSpectrumAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

@@ -43,7 +43,7 @@ struct MeasureRequest {
 };
 WIRE_SIZE(MeasureRequest, 19);
 
-static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u8 measure_request = 38;
     constexpr s32 last_type = 3;
@@ -52,12 +52,12 @@ static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
     const auto [aid, type, channel] = field;
     if (type < 0 || type > last_type) {
         LOG(LOG_CFG, LOG_ERROR, "%s: unknow MeasureReqType(%d)\n", __func__, type);
-        return FALSE;
+        return false;
     }
     LOG(LOG_CFG, LOG_TRACE, "%s::Aid = %d, MeasureReqType=%d MeasureCh=%d\n", __func__, aid, type, channel);
     const MeasurementTarget asked = find_measurement_target(pAd, aid, __func__);
     if (!asked.addr)
-        return FALSE;
+        return false;
 
     const u8 token = RandomByte(pAd);
     MeasureReqInsert(pAd, token);
@@ -71,30 +71,30 @@ static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
                                  .channel = u8(channel),
                                  .start = {},
                                  .duration = 2000};
-    const int status = send_action_frame(pAd, asked.addr, asked.from, {CATEGORY_RADIO, 0, &request, sizeof request});
+    const Status status = send_action_frame(pAd, asked.addr, asked.from, {CATEGORY_RADIO, 0, &request, sizeof request});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CFG, LOG_TRACE, "%s() allocate memory failed \n", __func__);
     return status == STATUS_OK;
 }
 
-static int Set_TpcReq_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_TpcReq_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 wcid = os_str_tol(value, nullptr, 16);
     const MeasurementTarget asked = find_measurement_target(pAd, wcid, __func__);
     if (!asked.addr)
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_TRACE, "%s::wcid = %d\n", __func__, wcid);
     const u8 token = RandomByte(pAd);
     TpcReqInsert(pAd, token);
     return EnqueueTPCReq(pAd, asked.addr, token, asked.from) == STATUS_OK;
 }
 
-static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     u8 addr[ADDR_LEN];
     const char *rest = parse_colon_mac(value, addr);
     if (!rest || *rest)
-        return FALSE;
+        return false;
     const u8 token = RandomByte(pAd);
     LOG(LOG_CFG, LOG_TRACE, "%s: TpcReqToken = %d (0x%02X)\n", __func__, token, token);
     TpcReqInsert(pAd, token);
@@ -114,7 +114,7 @@ static const WDEV *find_power_constraint_wdev(const VSMP_ADAPTER *pAd)
 
 // Private command "PwrConstraint": sets the power constraint that beacons announce to stations, and limits our own
 // transmit power in the same way.
-static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
+static bool Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
 {
     static constexpr struct {
         s32 below;
@@ -122,7 +122,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     } kSteps[] = {{0, 100}, {1, 70}, {4, 50}, {6, 20}, {10, 10}, {13, 5}};
     const WDEV *wdev = find_power_constraint_wdev(pAd);
     if (!wdev)
-        return FALSE;
+        return false;
     constexpr s32 max_constraint_db = 127; // a larger value would overflow the s8 in the calculation of `excess`
     const s32 decibels = os_str_tol(value, nullptr, 10);
     const u8 channel = wdev->channel;
@@ -135,26 +135,26 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     const auto *step = std::find_if(kSteps, std::end(kSteps), [excess](const auto &s) { return s.below > excess; });
     if (step == std::end(kSteps) || decibels < 0 || decibels > max_constraint_db) {
         LOG(LOG_CFG, LOG_ERROR, "Power constraint value be in range from 0 to 13dB\n");
-        return FALSE;
+        return false;
     }
     percentage = std::min<u32>(step->percentage, pAd->CommonCfg.TxPowerConfigured[band]);
     if (!apply_tx_power_by_channel_switch(pAd, wdev))
-        return FALSE;
+        return false;
     pAd->CommonCfg.PwrConstraint = u8(decibels);
     apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
-    return TRUE;
+    return true;
 }
 
-static int print_tpc_ctrl_usage()
+static bool print_tpc_ctrl_usage()
 {
     for (const char *line : {"usage format is [band:power:channel], power unit is 0.5 dBm\n\n", "e.g.\n\n",
                              "iwpriv vn0 set TpcCtrl=0:62:6\n", "means (band 0), (31 dBm), (channel 6)\n\n",
                              "iwpriv vn0 set TpcCtrl=1:10:100\n", "means (band 1), (5 dBm), (channel 100)\n\n"})
         LOG(LOG_CFG, LOG_ERROR, line);
-    return FALSE;
+    return false;
 }
 
-static int Set_TpcCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_TpcCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr s32 most = 63;
     s32 field[3] = {};
@@ -167,13 +167,13 @@ static int Set_TpcCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
     return TxPowerTpcFeatureForceCtrl(pAd, power, u8(band), u8(channel));
 }
 
-static int Set_TpcEnable_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_TpcEnable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     u8 &on = pAd->CommonCfg.b80211TPC;
     const u8 wanted = os_str_tol(value, nullptr, 10) != 0;
     LOG(LOG_CFG, LOG_OFF, "%s(): %d -> %d\n", __func__, on, wanted);
     on = wanted;
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

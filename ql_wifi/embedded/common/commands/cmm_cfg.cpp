@@ -51,7 +51,7 @@ u8 wmode_2_cfgmode(u8 wmode)
     return 0;
 }
 
-int wmode_valid_and_correct(VSMP_ADAPTER *pAd, u8 *wmode)
+void wmode_valid_and_correct(VSMP_ADAPTER *pAd, u8 *wmode)
 {
     constexpr u8 all = WMODE_2G | WMODE_5G;
     constexpr struct {
@@ -74,10 +74,9 @@ int wmode_valid_and_correct(VSMP_ADAPTER *pAd, u8 *wmode)
     }
     if (*wmode == 0)
         *wmode = all;
-    return TRUE;
 }
 
-int VS_CfgSetWirelessMode(VSMP_ADAPTER *pAd, const char *text, WDEV *wdev)
+bool VS_CfgSetWirelessMode(VSMP_ADAPTER *pAd, const char *text, WDEV *wdev)
 {
     u8 wmode = cfgmode_2_wmode(u8(parse_number(text)));
     wmode_valid_and_correct(pAd, &wmode);
@@ -88,15 +87,15 @@ int VS_CfgSetWirelessMode(VSMP_ADAPTER *pAd, const char *text, WDEV *wdev)
     wdev->PhyMode = pAd->CommonCfg.CfgMode = wmode;
 
     if (!log_wanted(LOG_CFG, LOG_TRACE))
-        return TRUE;
+        return true;
     char *names = wmode_2_str(wmode);
     LOG(LOG_CFG, LOG_TRACE, "%s(): Set WMODE=%s(0x%x)\n", __func__, names, wmode);
     if (names)
         os_free_mem(names);
-    return TRUE;
+    return true;
 }
 
-int VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *pAd, const char *text)
+bool VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *pAd, const char *text)
 {
     // index: the two lowest bits of phy_feature_flags
     constexpr const char *bands[] = {"Invalid", "2.4G", "5G", "2.4G/5G"};
@@ -109,48 +108,48 @@ int VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *pAd, const char *text)
     if (wmode == 0 || no_5g || no_2g) {
         LOG(LOG_CFG, LOG_ERROR, "%s(): Invalid wireless mode(%d, wmode=0x%x), ChipCap(%s)\n", __func__, cfg_mode, wmode,
             bands[caps & 3]);
-        return FALSE;
+        return false;
     }
     if ((wmode & WMODE_5G) && (wmode & WMODE_2G) && pAd->CommonCfg.dbdc_mode) {
         LOG(LOG_CFG, LOG_ERROR, "AP cannot support 2.4G/5G band mxied mode!\n");
-        return FALSE;
+        return false;
     }
     pAd->CommonCfg.CfgMode = wmode;
-    return TRUE;
+    return true;
 }
 
 // --- regions, addresses and rates ----------------------------------------------------------------------------------
-int VS_CfgSetCountryRegion(VSMP_ADAPTER *pAd, const char *text, u8 band)
+bool VS_CfgSetCountryRegion(VSMP_ADAPTER *pAd, const char *text, u8 band)
 {
     constexpr u8 programmed = 0x80;
     u8 &stored = band == REGION_2G ? pAd->CommonCfg.CountryRegion : pAd->CommonCfg.CountryRegionABand;
     const s32 region = parse_number(text);
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED) && (stored & programmed)) {
         LOG(LOG_CFG, LOG_ERROR, "CfgSetCountryRegion():CountryRegion in eeprom was programmed\n");
-        return FALSE;
+        return false;
     }
 
     const bool in_2g = band == REGION_2G && channels_of_region_2g(u32(region));
     const bool in_5g = band == REGION_5G && channels_of_region_5g(u32(region));
     if (in_2g || in_5g) {
         stored = u8(region);
-        return TRUE;
+        return true;
     }
     LOG(LOG_CFG, LOG_ERROR, "CfgSetCountryRegion():region(%ld) out of range!\n", region);
-    return FALSE;
+    return false;
 }
 
-int VS_CfgSetMacAddress(VSMP_ADAPTER *pAd, const char *text, u32 bss)
+bool VS_CfgSetMacAddress(VSMP_ADAPTER *pAd, const char *text, u32 bss)
 {
     const u32 len = u32(std::strlen(text));
     if (len != MAC_TEXT_LEN) {
         LOG(LOG_CFG, LOG_ERROR, "%s : invalid length (%d)\n", __func__, len);
-        return FALSE;
+        return false;
     }
     u8 addr[ADDR_LEN];
     if (!parse_unicast_mac(text, addr)) {
         LOG(LOG_CFG, LOG_ERROR, "%s : invalid mac setting \n", __func__);
-        return FALSE;
+        return false;
     }
 
     if (bss == 0) {
@@ -159,24 +158,24 @@ int VS_CfgSetMacAddress(VSMP_ADAPTER *pAd, const char *text, u32 bss)
     } else if (bss < MAX_MBSSID_NUM) {
         os_move_mem(pAd->MbssAddress[bss], addr, ADDR_LEN);
     }
-    return TRUE;
+    return true;
 }
 
-int VS_CfgSetShortSlot(VSMP_ADAPTER *pAd, const char *text)
+bool VS_CfgSetShortSlot(VSMP_ADAPTER *pAd, const char *text)
 {
     const s32 on = parse_number(text);
     if (on != 0 && on != 1)
-        return FALSE;
+        return false;
     os_fill_mem(pAd->CommonCfg.bUseShortSlotTime, HDEV_BAND_NUM, u8(on));
-    return TRUE;
+    return true;
 }
 
-int VS_CfgSetAutoFallBack(VSMP_ADAPTER *pAd, const char *text)
+bool VS_CfgSetAutoFallBack(VSMP_ADAPTER *pAd, const char *text)
 {
     const u8 on = u8(parse_number(text)) ? TRUE : FALSE;
     AsicSetAutoFallBack(pAd, on);
     LOG(LOG_CFG, LOG_TRACE, "VS_CfgSetAutoFallBack::(AutoFallBack=%d)\n", on);
-    return TRUE;
+    return true;
 }
 
 void set_ba_cap(VSMP_ADAPTER *pAd, u32 field, u32 value)
@@ -214,7 +213,7 @@ u8 VS_CfgSetTxMCSProc(const char *text, u8 *automatic)
     return fixed ? u8(mcs) : MCS_AUTO;
 }
 
-int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *wsc)
+bool VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *wsc)
 {
     const u32 digits = os_str_spn(text, "0123456789");
     const u32 pin = u32(parse_number(text));
@@ -223,12 +222,12 @@ int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *wsc)
     const bool stands_for_button = pin == 0;
     if (digits == 0 || digits > 8 || stands_for_button || (len == 8 && !ValidateChecksum(pin))) {
         LOG(LOG_CFG, LOG_ERROR, "%s(): the PIN is invalid\n", __func__);
-        return FALSE;
+        return false;
     }
     wsc->WscEnrolleePinCode = pin;
     wsc->WscEnrolleePinCodeLen = len;
     LOG(LOG_CFG, LOG_TRACE, "%s(): the PIN is set\n", __func__);
-    return TRUE;
+    return true;
 }
 
 // --- texts -----------------------------------------------------------------------------------------------------------

@@ -8,28 +8,28 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct WSC_CTRL;
 
-// Switches the radio of the interface's band on or off, with all BSSs on this band. Returns TRUE without an action if
-// the radio is in the wanted state already. Returns FALSE if the radio can't be switched, or if the firmware refuses a
+// Switches the radio of the interface's band on or off, with all BSSs on this band. Returns true without an action if
+// the radio is in the wanted state already. Returns false if the radio can't be switched, or if the firmware refuses a
 // BSS.
-int set_band_radio_enabled(VSMP_ADAPTER *, WDEV *, u8 on);
+bool set_band_radio_enabled(VSMP_ADAPTER *, WDEV *, u8 on);
 
 // --- 802.11 modes (WMODE_*) and their configuration numbers, 0 to 16 ----------------------------------------------
 u8 cfgmode_2_wmode(u8 number);
 u8 wmode_2_cfgmode(u8 wmode); // returns 0 (802.11b/g) if these modes have no number
 // Removes modes that the chip does not support, but only for the first capability that is missing. If no mode is left,
-// *wmode becomes WMODE_2G | WMODE_5G. Always returns TRUE.
-int wmode_valid_and_correct(VSMP_ADAPTER *, u8 *wmode);
-int VS_CfgSetWirelessMode(VSMP_ADAPTER *, const char *text, WDEV *);
+// *wmode becomes WMODE_2G | WMODE_5G.
+void wmode_valid_and_correct(VSMP_ADAPTER *, u8 *wmode);
+bool VS_CfgSetWirelessMode(VSMP_ADAPTER *, const char *text, WDEV *);
 // Stores the mode in CommonCfg.CfgMode. The PhyMode of the BSS does not change: the caller sets it.
-int VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *, const char *text);
+bool VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *, const char *text);
 
 // --- regions, addresses and rates ----------------------------------------------------------------------------------
 constexpr u8 REGION_5G = 1, REGION_2G = 2; // values for the parameter `band`. RF_CAP_* has the opposite order
-int VS_CfgSetCountryRegion(VSMP_ADAPTER *, const char *text, u8 band);
+bool VS_CfgSetCountryRegion(VSMP_ADAPTER *, const char *text, u8 band);
 // bss: index of the BSS; 0 sets the address of the card
-int VS_CfgSetMacAddress(VSMP_ADAPTER *, const char *text, u32 bss);
-int VS_CfgSetShortSlot(VSMP_ADAPTER *, const char *text);
-int VS_CfgSetAutoFallBack(VSMP_ADAPTER *, const char *text);
+bool VS_CfgSetMacAddress(VSMP_ADAPTER *, const char *text, u32 bss);
+bool VS_CfgSetShortSlot(VSMP_ADAPTER *, const char *text);
+bool VS_CfgSetAutoFallBack(VSMP_ADAPTER *, const char *text);
 
 void set_ba_cap(VSMP_ADAPTER *, u32 field, u32 value);            // sets a BA_CAP_* field of CommonCfg.BACapability
 void set_ba_cap_and_config(VSMP_ADAPTER *, u32 field, u32 value); // sets the field in BACapability and REGBACapability
@@ -43,7 +43,7 @@ u8 VS_CfgSetFixedTxPhyMode(const char *text);
 u8 VS_CfgSetTxMCSProc(const char *text, u8 *automatic);
 
 // Sets the PIN that the interface uses as enrollee.
-int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *);
+bool VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *);
 
 // --- texts for displays --------------------------------------------------------------------------------------------
 const char *get_phymode_str(u8 mode); // mode: MODE_*

@@ -204,17 +204,17 @@ static u32 bss_idx_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
     return apidx;
 }
 
-static int open_card_and_init_wps_uuid(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &inf)
+static Status open_card_and_init_wps_uuid(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &inf)
 {
     if (inf.open(pAd->net_dev) != 0) {
         LOG(LOG_CFG, LOG_TRACE, "ql_wifi_open return fail!\n");
-        return 1;
+        return STATUS_FAIL;
     }
     const u32 apidx = bss_idx_of(pAd, pAd->net_dev);
     LOG(LOG_CFG, LOG_OFF, "Correct apidx from %d to %d for WscUUIDInit\n", pAd->OS_Handle->ioctl_if, apidx);
     if (apidx < pAd->chipCap.bcn_slot_num)
         WscUUIDInit(pAd, apidx, FALSE);
-    return 0;
+    return STATUS_OK;
 }
 
 static int virtual_inf_up(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)

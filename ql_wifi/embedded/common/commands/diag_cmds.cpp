@@ -26,14 +26,14 @@ namespace {
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
 // --- commands of "show" ---------------------------------------------------------------------------------------------
-int Show_DriverInfo_Proc(VSMP_ADAPTER *pAd, char *)
+bool Show_DriverInfo_Proc(VSMP_ADAPTER *pAd, char *)
 {
     PRINT("driver version: %s .\n", DRIVER_VERSION);
     log_firmware_versions(pAd);
-    return TRUE;
+    return true;
 }
 
-int Show_RAInfo_Proc(VSMP_ADAPTER *pAd, char *)
+bool Show_RAInfo_Proc(VSMP_ADAPTER *pAd, char *)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     const struct {
@@ -49,10 +49,10 @@ int Show_RAInfo_Proc(VSMP_ADAPTER *pAd, char *)
     };
     for (const auto &row : rows)
         PRINT(row.text, row.value);
-    return TRUE;
+    return true;
 }
 
-int Show_MbssInfo_Display_Proc(VSMP_ADAPTER *pAd, char *)
+bool Show_MbssInfo_Display_Proc(VSMP_ADAPTER *pAd, char *)
 {
     char *names = wmode_2_str(HcGetPhyModeByRf(pAd, RF_CAP_2G));
     LOG(LOG_CFG, LOG_ERROR, "\n\tBSS Idx\t\tPhy Mode\n");
@@ -63,51 +63,54 @@ int Show_MbssInfo_Display_Proc(VSMP_ADAPTER *pAd, char *)
         LOG(LOG_CFG, LOG_ERROR, "\t%d\t\t%s\n", i, names ? names : "");
         os_free_mem(names);
     }
-    return TRUE;
+    return true;
 }
 
-int ShowPDMAProc(VSMP_ADAPTER *pAd, char *)
+bool ShowPDMAProc(VSMP_ADAPTER *pAd, char *)
 {
     PdmaInfoDump(pAd);
-    return TRUE;
+    return true;
 }
 
-int show_pwr_info(VSMP_ADAPTER *, char *) { return FALSE; } // always fails, because this chip does not report its power
+bool show_pwr_info(VSMP_ADAPTER *, char *)
+{
+    return false;
+} // always fails, because this chip does not report its power
 
-int ShowBBPInfo(VSMP_ADAPTER *pAd, char *)
+bool ShowBBPInfo(VSMP_ADAPTER *pAd, char *)
 {
     ShowAllBBP(pAd);
-    return TRUE;
+    return true;
 }
 
-int ShowRFInfo(VSMP_ADAPTER *pAd, char *) // prints the registers, but always returns FALSE: scripts rely on this
+bool ShowRFInfo(VSMP_ADAPTER *pAd, char *) // prints the registers, but always returns false: scripts rely on this
 {
     ShowAllRF(pAd);
-    return FALSE;
+    return false;
 }
 
-int ShowWifiInterruptCntProc(VSMP_ADAPTER *pAd, char *)
+bool ShowWifiInterruptCntProc(VSMP_ADAPTER *pAd, char *)
 {
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         u32 count = 0;
         if (QlCmdGetWifiInterruptCnt(pAd, band, 1, 15, &count) != 0)
-            return FALSE;
+            return false;
         PRINT("Band %u:%s = %u\n", band, "Wifi Abnormal counter", count);
     }
-    return TRUE;
+    return true;
 }
 
 // --- commands of "set" that print tables ----------------------------------------------------------------------------
-int set_dump_rx_ba_scoreboard_proc(VSMP_ADAPTER *pAd, char *)
+bool set_dump_rx_ba_scoreboard_proc(VSMP_ADAPTER *pAd, char *)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->rx_tracking.last_wcid != WCID_NONE)
             LOG(LOG_CFG, LOG_ERROR, "wdev idx:%d, wdev_type:%x ,TriggerNum = %d\n", wdev->wdev_idx, wdev->wdev_type,
                 wdev->rx_tracking.switch_count);
-    return TRUE;
+    return true;
 }
 
-int set_dump_sta_rec_history_proc(VSMP_ADAPTER *pAd, char *)
+bool set_dump_sta_rec_history_proc(VSMP_ADAPTER *pAd, char *)
 {
     log_args<log_line>(LOG_ANY, LOG_OFF, "StaRecHistory: total send %d times\n", pAd->StaRecTotal);
     log_args<log_line>(LOG_ANY, LOG_OFF, "BssIdx:\t\tWlanIdx:\tCnctStat:\tMuarIdx:\tCnctType\tFeature:\n");
@@ -116,71 +119,74 @@ int set_dump_sta_rec_history_proc(VSMP_ADAPTER *pAd, char *)
         log_args<log_line>(LOG_ANY, LOG_OFF, "%8d\t%8d\t%8d\t%8d\t%8d\t%8x\n", sent.BssIndex, sent.WlanIdx,
                            sent.ConnectionState, sent.MuarIdx, sent.ConnectionType, sent.EnableFeature);
     }
-    return TRUE;
+    return true;
 }
 
-int Set_RLM_Cal_Cache_Debug_Proc(VSMP_ADAPTER *pAd, char *)
+bool Set_RLM_Cal_Cache_Debug_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!pAd->rlmCalCache)
-        return FALSE;
+        return false;
     rlmCalCacheStatus(pAd->rlmCalCache);
     rlmCalCacheDump(pAd->rlmCalCache);
-    return TRUE;
+    return true;
 }
 
 // --- commands of "set" that change a setting ------------------------------------------------------------------------
-int Set_BWF_Enable_Proc(VSMP_ADAPTER *pAd, char *value) { return QlCmdSetBWFEnable(pAd, u8(parse_number(value))) == 0; }
+bool Set_BWF_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    return QlCmdSetBWFEnable(pAd, u8(parse_number(value))) == 0;
+}
 
-int Set_KtoFlash_Debug_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_KtoFlash_Debug_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     pAd->KtoFlashDebug = parse_number(value) != 0;
     LOG(LOG_CFG, LOG_TRACE, "%s::(enable = %d)\n", __func__, pAd->KtoFlashDebug);
-    return TRUE;
+    return true;
 }
 
-int Set_AggAdjWkr_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_AggAdjWkr_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     pAd->TxAggAdjsut = u8(os_str_tol(value, nullptr, 16));
     LOG(LOG_ANY, LOG_OFF, "TxAggAdjsut = %u\n", pAd->TxAggAdjsut);
-    return TRUE;
+    return true;
 }
 
-int Set_CutThrough_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_CutThrough_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!pAd->PktTokenCtrl)
-        return FALSE;
+        return false;
     cut_through_set_mode(&pAd->PktTokenCtrl->CtMode, u32(parse_number(value)));
     PRINT("%s():Set CutThroughType as %d\n", __func__, cut_through_get_mode(&pAd->PktTokenCtrl->CtMode));
-    return TRUE;
+    return true;
 }
 
-int Set_RDCE_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_RDCE_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[3] = {}; // type, bandwidth, band
     const u32 found = parse_number_list(value, arg);
     LOG(LOG_CFG, LOG_ERROR, "%s():Type %d,BW %d,Band %d\n", __func__, arg[0], arg[1], arg[2]);
     if (found < std::size(arg)) {
         LOG(LOG_CFG, LOG_ERROR, "Format Error!\n");
-        return FALSE;
+        return false;
     }
     return QlCmdRDCE(pAd, u8(arg[0]), u8(arg[1]), u8(arg[2])) == 0;
 }
 
-int Set_BurstMode_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_BurstMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u8 on = parse_number(value) == 1;
     pAd->CommonCfg.RaBurstMode = on;
     AsicSetVesnorBurstMode(pAd, on);
     LOG(LOG_CFG, LOG_TRACE, "%s ::%s\n", __func__, on ? "enabled" : "disabled");
-    return TRUE;
+    return true;
 }
 
-int Set_RateAdaptInterval(VSMP_ADAPTER *pAd, char *value)
+bool Set_RateAdaptInterval(VSMP_ADAPTER *pAd, char *value)
 {
     LOG(LOG_CFG, LOG_TRACE, "%s():%s\n", __func__, value);
     const char *second = os_str_chr(value, ':');
     if (!second || second == value || !second[1])
-        return FALSE;
+        return false;
     const s32 interval = parse_number(value), fast = parse_number(second + 1);
     PRINT("%s():Set RateAdaptation TimeInterval as(%d:%d) ms\n", __func__, interval, fast);
     BhLock guard{pAd->MacTabLock}; // no tasklet or timer handler runs while the two intervals change
@@ -189,33 +195,33 @@ int Set_RateAdaptInterval(VSMP_ADAPTER *pAd, char *value)
     if (pAd->QuickResponseRunning)
         VSMPCancelTimer(&pAd->Mlme.QuickResponseTimer, nullptr);
     pAd->QuickResponseRunning = FALSE;
-    return TRUE;
+    return true;
 }
 
 // value: "path-offset" reads a radio register, "path-offset-value" writes it.
-int SetRF(VSMP_ADAPTER *pAd, char *value)
+bool SetRF(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 by_command = 3;
     if (pAd->chipCap.rf_reg_access_type != by_command)
-        return FALSE;
+        return false;
     char *rest;
     const u32 path = u32(os_str_tol(value, &rest, 10));
     s32 number[2];
     const u32 found = rest != value && *rest == '-' ? parse_number_list(rest + 1, number, "-", 16) : 0;
     if (found == 0)
-        return FALSE;
+        return false;
     const u32 offset = u32(number[0]);
     u32 content;
     if ((found == 2 && QlCmdRFRegAccessWrite(pAd, path, offset, u32(number[1])) != 0) ||
         QlCmdRFRegAccessRead(pAd, path, offset, &content) != 0)
-        return FALSE;
+        return false;
     PRINT("%s():%d 0x%04x 0x%08x\n", "SetQLRF", path, offset, content);
-    return TRUE;
+    return true;
 }
 
 // Prints the beacon state of each BSS that sends beacons. All times are printed as 0, because the firmware sends the
 // beacons and does not report when.
-int Set_AP_DumpTime_Proc(VSMP_ADAPTER *pAd, char *)
+bool Set_AP_DumpTime_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 history = 5, unknown = 0;
     const auto print = [](const auto &...args) { log_args<log_line>(LOG_ANY, LOG_OFF, args...); };
@@ -230,19 +236,19 @@ int Set_AP_DumpTime_Proc(VSMP_ADAPTER *pAd, char *)
         for (u32 j = 0; j < history; j++)
             print("Idx[%d]:\t%-10lu\t%-10lu\t%-10lu\t%-10lu\n", j, unknown, unknown, unknown, unknown);
     }
-    return TRUE;
+    return true;
 }
 
-int Show_TmrCalResult_Proc(VSMP_ADAPTER *pAd, char *)
+bool Show_TmrCalResult_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (pAd->pTmrCtrlStruct)
         PRINT("%s(): TmrCalResult=0x%X\n", __func__, pAd->pTmrCtrlStruct->TOAECalibrationResult);
     else
         PRINT("%s(): (X) pTmrCtrlStruct is NULL\n", __func__);
-    return TRUE;
+    return true;
 }
 
-int Set_MemDebug_Proc(VSMP_ADAPTER *, char *) { return TRUE; } // does nothing; kept for scripts that use the command
+bool Set_MemDebug_Proc(VSMP_ADAPTER *, char *) { return true; } // does nothing; kept for scripts that use the command
 
 constexpr PRIV_CMD_ENTRY kSet[] = {
     {"memdebug", Set_MemDebug_Proc},

@@ -62,11 +62,11 @@ void log_firmware_versions(VSMP_ADAPTER *pAd)
         log_patch_version(*reinterpret_cast<const PATCH_DESCRIPTION *>(cap.rom_patch_image));
 }
 
-static int Set_DriverVersion_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Set_DriverVersion_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_OFF, "Driver version-%s\n", DRIVER_VERSION);
     log_firmware_versions(pAd);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {{"DriverVersion", Set_DriverVersion_Proc}};

@@ -10,20 +10,20 @@
 #include "ql_wifi/records/private_commands.h"
 
 // --- random early drop (RED) and CP support in the firmware ---------------------------------------------------------
-static int set_random_early_drop_enabled(VSMP_ADAPTER *pAd, u32 on, const char *caller)
+static bool set_random_early_drop_enabled(VSMP_ADAPTER *pAd, u32 on, const char *caller)
 {
-    const int cr4 = QlCmdSetRedEnable(pAd, MCU_DEST_CR4, on), n9 = QlCmdSetRedEnable(pAd, MCU_DEST_N9, on);
+    const Status cr4 = QlCmdSetRedEnable(pAd, MCU_DEST_CR4, on), n9 = QlCmdSetRedEnable(pAd, MCU_DEST_N9, on);
     LOG(LOG_ANY, LOG_ERROR, "%s: set CR4/N9 RED Enable to %d.\n", caller, on);
     return cr4 == STATUS_OK && n9 == STATUS_OK;
 }
 
-static int set_cp_mode(VSMP_ADAPTER *pAd, s32 mode, const char *caller)
+static bool set_cp_mode(VSMP_ADAPTER *pAd, s32 mode, const char *caller)
 {
     if (mode < 1 || mode > 3) {
         LOG(LOG_ANY, LOG_ERROR, "The Mode is invaild. Mode should be 1~3.\n");
-        return FALSE;
+        return false;
     }
-    const int status = QlCmdSetCPSEnable(pAd, MCU_DEST_CR4, u32(mode));
+    const Status status = QlCmdSetCPSEnable(pAd, MCU_DEST_CR4, u32(mode));
     LOG(LOG_ANY, LOG_ERROR, "%s: set CR4 CP_SUPPORT to Mode %d.\n", caller, mode);
     return status == STATUS_OK;
 }
@@ -40,50 +40,50 @@ static bool parse_number_in_range(const char *value, s32 least, s32 most, s32 *n
     return parse_number_list(value, {number, 1}) == 1 && *number >= least && *number <= most;
 }
 
-static int set_vow_red_en(VSMP_ADAPTER *pAd, char *value)
+static bool set_vow_red_en(VSMP_ADAPTER *pAd, char *value)
 {
     s32 on;
     return parse_number_in_range(value, 0, 1, &on) && set_random_early_drop_enabled(pAd, u32(on), __func__);
 }
 
 template <auto Send>
-static int set_red_value(VSMP_ADAPTER *pAd, const char *value, s32 least, s32 most, const char *line,
-                         const char *caller)
+static bool set_red_value(VSMP_ADAPTER *pAd, const char *value, s32 least, s32 most, const char *line,
+                          const char *caller)
 {
     s32 number;
     if (!parse_number_in_range(value, least, most, &number))
-        return FALSE;
-    const int status = Send(pAd, MCU_DEST_CR4, u32(number));
+        return false;
+    const Status status = Send(pAd, MCU_DEST_CR4, u32(number));
     LOG(LOG_ANY, LOG_ERROR, line, caller, number);
     return status == STATUS_OK;
 }
 
-static int set_vow_red_target_delay(VSMP_ADAPTER *pAd, char *value)
+static bool set_vow_red_target_delay(VSMP_ADAPTER *pAd, char *value)
 {
     return set_red_value<QlCmdSetRedTargetDelay>(pAd, value, 1, 32767, "%s: set CR4 RED TARGET_DELAY to %d.\n",
                                                  __func__);
 }
 
-static int set_vow_red_show_sta(VSMP_ADAPTER *pAd, char *value)
+static bool set_vow_red_show_sta(VSMP_ADAPTER *pAd, char *value)
 {
     return set_red_value<QlCmdSetRedShowSta>(pAd, value, 0, 127, "%s: set CR4 RED show sta to %d.\n", __func__);
 }
 
-static int set_cp_support_en(VSMP_ADAPTER *pAd, char *value)
+static bool set_cp_support_en(VSMP_ADAPTER *pAd, char *value)
 {
     s32 mode;
     return parse_number_list(value, {&mode, 1}) == 1 && set_cp_mode(pAd, mode, __func__);
 }
 
-static int show_vow_red_info(VSMP_ADAPTER *pAd, char *)
+static bool show_vow_red_info(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_ANY, LOG_ERROR, "======== RED(per-STA Tail Drop) Information ========\n");
     LOG(LOG_ANY, LOG_ERROR, "RED Enbale: %d\n", pAd->red_en);
-    return TRUE;
+    return true;
 }
 
 // --- LEDs -----------------------------------------------------------------------------------------------------------
-static int Set_Led_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_Led_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[8] = {}; // missing arguments are 0
     const u32 found = parse_number_list(value, arg);
@@ -98,7 +98,7 @@ static int Set_Led_Proc(VSMP_ADAPTER *pAd, char *value)
 // --- measurements and queue limits ----------------------------------------------------------------------------------
 // Starts or stops the collection of channel condition numbers. value: 1 starts a collection, which ends after ten
 // numbers. 0 ends it earlier.
-static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value)
+static bool SetCNUpdate(VSMP_ADAPTER *pAd, char *value)
 {
     const bool start = os_str_tol(value, nullptr, 10) != 0;
     if (start) {
@@ -107,19 +107,19 @@ static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value)
             condition_number = -1;
     }
     set_channel_condition_reports_enabled(pAd, start);
-    return TRUE;
+    return true;
 }
 
-static int Set_MibBucket_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_MibBucket_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u8 on = u8(os_str_tol(value, nullptr, 10));
     for (u32 band = 0; band < HcGetAmountOfBand(pAd); band++)
         pAd->OneSecMibBucket.Enabled[band] = on;
     pAd->MibBucket.Enabled = on;
-    return TRUE;
+    return true;
 }
 
-static int Set_PBC_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_PBC_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     s32 bounds[sizeof pAd->PbcUpBound / sizeof *pAd->PbcUpBound];
     const u32 found = parse_number_list(value, bounds, ":");
@@ -128,7 +128,7 @@ static int Set_PBC_Proc(VSMP_ADAPTER *pAd, char *value)
         pAd->PbcUpBound[i] = u16(bounds[i]);
         LOG(LOG_CFG, LOG_OFF, "%d: %d\n", i, pAd->PbcUpBound[i]);
     }
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

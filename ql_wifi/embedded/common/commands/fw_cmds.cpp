@@ -29,24 +29,24 @@ namespace {
 #define PRINT_PIECE(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
 // --- timing measurement and DMA watchdogs ---------------------------------------------------------------------------
-int setTmrVerProc(VSMP_ADAPTER *pAd, char *value)
+bool setTmrVerProc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u8 newest = 2;
     const u8 version = u8(parse_number(value));
     if (version > newest) {
         LOG(LOG_ANY, LOG_ERROR, "%s: wrong setting %d, remain default %d!!\n", __func__, version, pAd->chipCap.TmrVer);
-        return FALSE;
+        return false;
     }
     if (!is_e3(pAd) || version == newest) {
         LOG(LOG_ANY, LOG_ERROR, "%s: only support TMR_VER 1.0!!\n", __func__);
-        return TRUE;
+        return true;
     }
     pAd->chipCap.TmrVer = version;
     LOG(LOG_ANY, LOG_ERROR, "%s: set to TMR_VER:%d!!\n", __func__, version);
-    return TRUE;
+    return true;
 }
 
-int setTmrEnableProc(VSMP_ADAPTER *pAd, char *value)
+bool setTmrEnableProc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u8 responder = 2;
     const u8 role = u8(parse_number(value));
@@ -55,7 +55,7 @@ int setTmrEnableProc(VSMP_ADAPTER *pAd, char *value)
     return role <= responder && TmrCtrl(pAd, role) == 0;
 }
 
-int Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 action = parse_number(value);
     if (action == 0 || action == 1)
@@ -67,7 +67,7 @@ int Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
     return action >= 0 && action <= 4;
 }
 
-int SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
+bool SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 action = parse_number(value);
     if (action == 0 || action == 1)
@@ -81,41 +81,41 @@ int SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
 
 // --- firmware processors --------------------------------------------------------------------------------------------
 template <auto Send>
-int run_cr4_command(VSMP_ADAPTER *pAd, char *value)
+bool run_cr4_command(VSMP_ADAPTER *pAd, char *value)
 {
     PRINT(":%s: arg = %s\n", "set_cr4_option", value);
     if (!*value) {
         PRINT(":%s: Invalid parameters\n", "set_cr4_option");
-        return FALSE;
+        return false;
     }
     return Send(pAd, u32(os_str_tol(value, nullptr, 16))) == 0;
 }
-int query_cr4(VSMP_ADAPTER *pAd, u32 option) { return QlCmdCr4Query(pAd, option, 0, 0); }
+Status query_cr4(VSMP_ADAPTER *pAd, u32 option) { return QlCmdCr4Query(pAd, option, 0, 0); }
 
-int set_cr4_set(VSMP_ADAPTER *pAd, char *value)
+bool set_cr4_set(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[3];
     PRINT(":%s: arg = %s\n", __func__, value);
     if (parse_number_list(value, arg, ":", 16) < std::size(arg)) {
         PRINT(":%s: Invalid parameters\n", __func__);
-        return FALSE;
+        return false;
     }
     PRINT("%s: arg0 = 0x%x, arg1 = 0x%x, arg2 = 0x%x\n", __func__, arg[0], arg[1], arg[2]);
     return QlCmdCr4Set(pAd, u32(arg[0]), u32(arg[1]), u32(arg[2])) == 0;
 }
 
-int set_fw_log(VSMP_ADAPTER *pAd, char *value)
+bool set_fw_log(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[2];
     PRINT(":%s: arg = %s\n", __func__, value);
     if (parse_number_list(value, arg, ":") < std::size(arg)) {
         PRINT(":%s: Invalid parameters\n", __func__);
-        return FALSE;
+        return false;
     }
     const u32 dest = u32(arg[0]), type = u32(arg[1]);
     if (dest > 2) {
         PRINT(":%s: Unknown Mcu Dest = %d, Log Type = %d\n", __func__, dest, type);
-        return FALSE;
+        return false;
     }
     LOG(LOG_CFG, LOG_ERROR, ":%s: Mcu Dest = %s, Log Type = %s\n", __func__, dest ? "HOST2CR4" : "HOST2N9",
         type == 0   ? "Disable MCU Log Message"
@@ -125,28 +125,28 @@ int set_fw_log(VSMP_ADAPTER *pAd, char *value)
 }
 
 // Sends an extended command to the firmware: "1E:00A0FF" has the ID 0x1E and the payload 00 A0 FF. Always returns
-// FALSE, because tools expect this.
+// false, because tools expect this.
 template <u8 Set>
-int send_raw_mcu_command(VSMP_ADAPTER *pAd, char *text)
+bool send_raw_mcu_command(VSMP_ADAPTER *pAd, char *text)
 {
     u8 id, payload[512];
     if (std::strlen(text) < 3 || text[2] != ':')
-        return FALSE;
+        return false;
     text[2] = 0;
     const u32 length = read_hex_bytes(text + 3, payload);
     if (read_hex_bytes(text, {&id, 1}) != 1 || (text[3] && !length))
-        return FALSE;
+        return false;
     PRINT(Set ? "=======Set_FwCmd==========\n" : "=======Get_FwCmd==========\n");
     PRINT_PIECE("EID= 0x%x, CMD[%d] = ", id, length);
     for (u32 i = 0; i < length; i++)
         PRINT_PIECE("0x%x ", payload[i]);
     PRINT_PIECE("\n");
     QlCmdSendRaw(pAd, id, {payload, length}, Set);
-    return FALSE;
+    return false;
 }
 
 // --- calibration and temperature ------------------------------------------------------------------------------------
-int set_re_calibration(VSMP_ADAPTER *pAd, char *value)
+bool set_re_calibration(VSMP_ADAPTER *pAd, char *value)
 {
     static constexpr struct {
         s32 item;
@@ -162,11 +162,11 @@ int set_re_calibration(VSMP_ADAPTER *pAd, char *value)
     PRINT(":%s: arg = %s\n", __func__, value);
     if (parse_number_list(value, arg, ":") < std::size(arg)) {
         PRINT(":%s: Invalid parameters\n", __func__);
-        return FALSE;
+        return false;
     }
     if (arg[0] < 0 || arg[0] > 1) {
         PRINT(":%s: Unknown BandIdx = %d\n", __func__, arg[0]);
-        return FALSE;
+        return false;
     }
     for (const auto &row : items) {
         if (row.item != arg[1])
@@ -176,21 +176,21 @@ int set_re_calibration(VSMP_ADAPTER *pAd, char *value)
         return QlCmdDoCalibration(pAd, 1, row.mask, u8(arg[0])) == 0;
     }
     PRINT(":%s: Unknown CalItem = %d\n", __func__, arg[1]);
-    return FALSE;
+    return false;
 }
 
-int Set_themal_sensor(VSMP_ADAPTER *pAd, char *value)
+bool Set_themal_sensor(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 action = parse_number(value);
     u32 result;
     if (action < 0 || action > 1) {
         PRINT("%s: 0: get temperature; 1: get adc\n", __func__);
-        return FALSE;
+        return false;
     }
     return QlCmdGetThermalSensorResult(pAd, u8(action), &result) == 0;
 }
 
-int set_thermal_protection_criteria_proc(VSMP_ADAPTER *pAd, char *value)
+bool set_thermal_protection_criteria_proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr const char *names[] = {"h_en-", "h_th-", "l_en-", "l_th-", "REC_T-", "RFOFF_en-", "RFOFF_th-", "Type-"};
     s32 arg[std::size(names)];
@@ -199,7 +199,7 @@ int set_thermal_protection_criteria_proc(VSMP_ADAPTER *pAd, char *value)
         rest = std::strstr(rest, names[i]);
         if (!rest) {
             PRINT("iwpriv vn0 set tpc=h_en-[0/1]:h_th-[n]:l_en-[0/1]:l_th-[n]:REC_T-[n]:RFOFF_en-[0/1]:RFOFF_th-[n]\n");
-            return FALSE;
+            return false;
         }
         rest += std::strlen(names[i]);
         arg[i] = parse_number(rest);
@@ -211,29 +211,29 @@ int set_thermal_protection_criteria_proc(VSMP_ADAPTER *pAd, char *value)
                               u8(arg[7])) == 0;
 }
 
-int set_thermal_protection_admin_ctrl_duty_proc(VSMP_ADAPTER *pAd, char *value)
+bool set_thermal_protection_admin_ctrl_duty_proc(VSMP_ADAPTER *pAd, char *value)
 {
     s32 given[4];
     if (parse_number_list(value, given) < std::size(given)) {
         PRINT("iwpriv vn0 set tpc_duty=Lv0Duty-Lv1Duty-Lv2Duty-Lv3Duty\n");
-        return FALSE;
+        return false;
     }
     const u32 duty[] = {u32(given[0]), u32(given[1]), u32(given[2]), u32(given[3])};
     if (duty[0] > 100) {
         PRINT("Parameters error! Lv0Duty > 100\n");
-        return FALSE;
+        return false;
     }
     for (u32 i = 1; i < std::size(duty); i++) {
         if (duty[i] > duty[i - 1]) {
             PRINT("Parameters error! Lv%dDuty > Lv%dDuty", i, i - 1);
-            return FALSE;
+            return false;
         }
     }
     return AsicThermalProtectAdmitDuty(pAd, duty[0], duty[1], duty[2], duty[3]) == 0;
 }
 
 // --- registers outside the register window --------------------------------------------------------------------------
-int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
+bool dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 base = 0x82000000, control = base + 0x400, result = base + 0x404, select = base + 0x408;
     constexpr struct {
@@ -241,7 +241,7 @@ int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
         const char *title;
     } engines[] = {{0x201, 0x403, "======= CR4 PDMA1"}, {0x605, 0x807, "======== CR4 PDMA2"}};
     if (!capable_net_admin() || !is_ql5290(pAd))
-        return FALSE;
+        return false;
     const RemapWindow window(pAd, RemapWindow::Window1, base);
     for (u32 engine = 0; engine < std::size(engines); engine++) {
         PRINT("%s: %s Debug Probe ========\n", __func__, engines[engine].title);
@@ -253,12 +253,12 @@ int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
             PRINT("cr4_dbg_pdma%d_%u: 0x%x\n", engine + 1, i, (window.read(result) << 16) + (low & 0xFFFF));
         }
     }
-    return TRUE;
+    return true;
 }
 
 } // namespace
 
-int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
+bool set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     const RestartLock turn(pAd);
     constexpr const char *who = "Set_RadioOn_Proc";
@@ -269,7 +269,7 @@ int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     if (wanted == !IsHcRadioCurStatOffByChannel(pAd, wdev->channel)) {
         LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) equal to current state, ignore!!! (wdev_idx %d)\n", who,
             wanted ? "ON" : "OFF", wdev->wdev_idx);
-        return TRUE;
+        return true;
     }
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (!wanted) {
@@ -277,7 +277,7 @@ int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
         APStopByRf(pAd, rf);
         if (MlmeRadioOff(pAd, wdev) == STATUS_OK) {
             LOG(LOG_CFG, LOG_TRACE, "==>%s (OFF)\n", who);
-            return TRUE;
+            return true;
         }
     }
     // MlmeRadioOn() also runs if the radio could not be switched off.
@@ -287,7 +287,7 @@ int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     return are_bsses_accepted_by_fw(pAd, rf) && is_on && wanted;
 }
 
-static int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u8 wanted = u8(parse_number(value));
     WDEV *wdev = wdev_of_request(pAd);
@@ -295,7 +295,7 @@ static int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
         return set_band_radio_enabled(pAd, wdev, wanted);
     LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) but IF is done, ignore!!! (wdev_idx %d)\n", __func__, wanted ? "ON" : "OFF",
         wdev ? wdev->wdev_idx : -1);
-    return FALSE;
+    return false;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

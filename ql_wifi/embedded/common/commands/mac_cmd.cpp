@@ -165,7 +165,7 @@ constexpr ABSENT_RING kAbsentRings[] = {
     {8, 20, "BCN ring---------------------------------------------\n", "TXD null!!!\n"},
 };
 
-int Show_DescInfo_Proc(VSMP_ADAPTER *pAd, char *arg)
+bool Show_DescInfo_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     constexpr u32 control = 5, received = 12, none = 255;
     const u32 ring = arg && *arg ? u32(os_str_tol(arg, nullptr, 10)) : none;
@@ -178,7 +178,7 @@ int Show_DescInfo_Proc(VSMP_ADAPTER *pAd, char *arg)
             PRINT(row.no_descriptor);
             PRINT("pkt is null\n");
         }
-        return TRUE;
+        return true;
     }
     if (ring < TX_RING_NUM) {
         PRINT("Tx Ring %d ---------------------------------\n", ring);
@@ -194,7 +194,7 @@ int Show_DescInfo_Proc(VSMP_ADAPTER *pAd, char *arg)
     } else {
         LOG(LOG_CFG, LOG_ERROR, "Unknown QueIdx(%d)\n", ring);
     }
-    return TRUE;
+    return true;
 }
 
 constexpr PRIV_CMD_ENTRY kShow[] = {{"descinfo", Show_DescInfo_Proc}};

@@ -14,73 +14,73 @@
 #include "ql_wifi/test_mode/ate_rx.h"
 
 // --- compatibility with older stations ------------------------------------------------------------------------------
-static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!VS_CfgSetShortSlot(pAd, value))
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_TRACE, "Set_ShortSlot_Proc::(ShortSlot=%d)\n", pAd->CommonCfg.bUseShortSlotTime[0]);
-    return TRUE;
+    return true;
 }
 
-static int Set_BGProtection_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_BGProtection_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     const s32 wanted = parse_number(value);
     if (!bss || wanted < 0 || wanted > 2)
-        return FALSE;
+        return false;
     pAd->CommonCfg.UseBGProtection = u8(wanted);
     ApUpdateCapabilityAndErpIe(pAd, bss);
     LOG(LOG_CFG, LOG_TRACE, "Set_BGProtection_Proc::(BGProtection=%ld)\n", wanted);
-    return TRUE;
+    return true;
 }
 
 // --- frames ---------------------------------------------------------------------------------------------------------
-static int Set_PktAggregate_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_PktAggregate_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 on = parse_number(value);
     if (on < 0 || on > 1)
-        return FALSE;
+        return false;
     pAd->CommonCfg.bAggregationCapable = pAd->CommonCfg.bPiggyBackCapable = u8(on);
     AsicSetPiggyBack(pAd, u8(on));
     LOG(LOG_CFG, LOG_TRACE, "Set_PktAggregate_Proc::(AGGRE=%d)\n", on);
     return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
 }
 
-static int Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
     if (!*value)
         LOG(LOG_CFG, LOG_ERROR, "Usage:\niwpriv vnN set RTSThreshold=[length]\n");
     if (!*value || !wdev)
-        return FALSE;
+        return false;
     const u32 bytes = u32(parse_number(value));
     if (set_rts_len_thld_of_band(wdev, bytes) != 0)
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF, "%s: set wdev%d rts length threshold=%d(0x%x)\n", __func__, wdev->wdev_idx, bytes, bytes);
-    return TRUE;
+    return true;
 }
 
-static int Set_FragThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_FragThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr s32 least = 256, most = 2346;
     WDEV *wdev = wdev_of_request(pAd);
     if (!*value || !wdev)
-        return FALSE;
+        return false;
     s32 bytes = parse_number(value);
     bytes = bytes < least || bytes > most ? most : bytes & ~1;
     wlan_config_set_frag_thld(wdev, u32(bytes)); // keeps the value for the next start of the interface
     wlan_operate_set_frag_thld(wdev, u32(bytes));
     LOG(LOG_CFG, LOG_OFF, "%s::set wdev%d FragThreshold=%d)\n", __func__, wdev->wdev_idx, bytes);
-    return TRUE;
+    return true;
 }
 
 // --- power ----------------------------------------------------------------------------------------------------------
-static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr s32 most = 100; // a negative number has the same effect as 100
     const WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
-        return FALSE;
+        return false;
     const u8 band = HcGetBandByWdev(wdev);
     LOG(LOG_ANY, LOG_OFF, "%s: BandIdx = %d \n", __func__, band);
     const s32 percent = parse_number(value);
@@ -93,14 +93,14 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- displays and counters ------------------------------------------------------------------------------------------
-static int Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
+static bool Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
 {
     u8 addr[ADDR_LEN];
     const char *rest = parse_colon_mac(value, addr);
     if (!rest || *rest)
-        return FALSE;
+        return false;
     os_move_mem(pAd->MonitorAddr, addr, ADDR_LEN);
-    return TRUE;
+    return true;
 }
 
 // Clears the counters of frames and errors. The running totals of busy time are kept, because their readers subtract an
@@ -120,14 +120,14 @@ static void clear_mac_counters(MacCounters &counters)
     counters = cleared;
 }
 
-static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 any_wcid = 0;
     LOG(LOG_CFG, LOG_TRACE, "==>Set_ResetStatCounter_Proc\n");
     NICUpdateRawCounters(pAd); // resets the chip's counters by reading them
     clear_mac_counters(*pAd);
     TX_STATISTIC dropped;
-    const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
+    const Status status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
         entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;

@@ -16,19 +16,19 @@
 namespace {
 
 // --- calibration ----------------------------------------------------------------------------------------------------
-int set_tssi_enable(VSMP_ADAPTER *pAd, char *value)
+bool set_tssi_enable(VSMP_ADAPTER *pAd, char *value)
 {
     const u8 on = u8(parse_number(value));
     if (on > 1) {
         PRINT("illegal param(%u)\n", on);
-        return FALSE;
+        return false;
     }
     pAd->TssiEnable = on;
     PRINT(on ? "turn on TSSI mechanism\n" : "turn off TSS mechanism\n");
-    return TRUE;
+    return true;
 }
 
-int set_thermal_recal_mode(VSMP_ADAPTER *pAd, char *value)
+bool set_thermal_recal_mode(VSMP_ADAPTER *pAd, char *value)
 {
     enum : u8 { OFF = 0, NOW = 2 };
     const u8 mode = u8(parse_number(value));
@@ -36,30 +36,30 @@ int set_thermal_recal_mode(VSMP_ADAPTER *pAd, char *value)
     if (mode > NOW) {
         PRINT(":%s: Unknown Mode = %d (0: thermal recal OFF; 1: thermal recal ON; 2: trigger thermal recal)\n",
               __func__, mode);
-        return FALSE;
+        return false;
     }
     if (mode == NOW && pAd->ThermalReCalMode == OFF) {
         PRINT(":%s: Can't trigger recal in Thermal recal off mode\n", __func__);
-        return FALSE;
+        return false;
     }
     if (QlCmdThermalReCalMode(pAd, mode) != STATUS_OK)
-        return FALSE;
+        return false;
     pAd->ThermalReCalMode = mode;
-    return TRUE;
+    return true;
 }
 
-int SetTmrCalProc(VSMP_ADAPTER *pAd, char *value)
+bool SetTmrCalProc(VSMP_ADAPTER *pAd, char *value)
 {
     const u8 type = u8(parse_number(value));
     LOG(LOG_ANY, LOG_OFF, "%s(): TMR Calibration, TmrType: %d\n", __func__, type);
     QlSetTmrCal(pAd, type);
-    return TRUE;
+    return true;
 }
 
 // --- power ----------------------------------------------------------------------------------------------------------
 // Enters or leaves low power mode. Does nothing if the card is already in the requested mode: in low power mode, the
 // firmware owns the chip and does not answer commands.
-int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     const bool enters = u8(parse_number(value)) != 0;
@@ -73,24 +73,24 @@ int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
     MlmeLpEnter(pAd);
     LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Enetr)\n");
     if (!pAd->bDrvOwn)
-        return TRUE;
+        return true;
     MlmeLpExit(pAd); // leaves low power again, because the firmware did not take over the chip
-    return FALSE;
+    return false;
 }
 
-int set_manual_rdg(VSMP_ADAPTER *pAd, char *value)
+bool set_manual_rdg(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[5];
     if (parse_number_list(value, arg) != std::size(arg)) {
         PRINT("Format Error!! should be: iwpriv vn0 set manual_rdg=[init]-[resp]-[txop]-[wcid]-[band]\n");
-        return FALSE;
+        return false;
     }
     const auto [initiator, responder, txop, wcid, band] = arg;
     PRINT("\n>> Initiator=%x, Responder=%x, Txop=0x%x, LongNav=%x, Wcid=%u, BandIdx=%x\n", initiator, responder, txop,
           initiator && responder, wcid, band);
     if (!pAd->archOps.archSetRDG) {
         PRINT("[Error], not support arch_op->archSetRdg\n");
-        return FALSE;
+        return false;
     }
     return pAd->archOps.archSetRDG(pAd, u8(wcid), u8(band), u8(initiator), u8(responder));
 }
@@ -133,7 +133,7 @@ bool wait_for_flush_and_reset(VSMP_ADAPTER *pAd)
     return round < rounds;
 }
 
-int set_recover_lmac(VSMP_ADAPTER *pAd, char *)
+bool set_recover_lmac(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 ARBITER = 0x20C80, DROP = 0x20200, HOLD = 0x8118, KEPT_MODES = 0x01910191;
     const auto set = [pAd](u32 offset, u32 bits) { reg_update(pAd, offset, bits, bits); };
@@ -170,30 +170,30 @@ int set_recover_lmac(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- one register through a chosen remap window ---------------------------------------------------------------------
-int dump_remap_cr_content(VSMP_ADAPTER *pAd, char *value)
+bool dump_remap_cr_content(VSMP_ADAPTER *pAd, char *value)
 {
     static constexpr struct {
         const char *name;
         u32 reg, base, last;
     } windows[] = {{"CR1", REG_REMAP_1, 0x40000, 0x3FFFF}, {"CR2", REG_REMAP_2, 0x80000, 0x7FFFF}};
     if (!capable_net_admin())
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_TRACE, "%s: arg = %s\n", __func__, value);
     const char *second = os_str_chr(value, ':');
     if (!second || !second[1]) {
         PRINT(*value ? "%s:miss input parameters!\n" : "%s: Invalid parameters!\n", __func__);
-        return FALSE;
+        return false;
     }
     if (!is_ql5290(pAd)) {
         LOG(LOG_HW, LOG_OFF, "%s:Non 5290 don't support this cmd !\n", __func__);
-        return FALSE;
+        return false;
     }
     const u32 selection = u32(os_str_tol(value, nullptr, 16));
     const u32 address = u32(os_str_tol(second + 1, nullptr, 16)) & ~3u; // rounded down to a multiple of 4
     if (selection < 1 || selection > std::size(windows)) {
         PRINT("%s: Error! Unknow remap CR selected\n", __func__);
         reg_write(pAd, REG_REMAP_2, 0);
-        return FALSE;
+        return false;
     }
     const auto &window = windows[selection - 1];
     const u32 before = reg_read(pAd, window.reg);

@@ -16,15 +16,15 @@ namespace {
 bool is_zero(const char *value) { return value && os_str_tol(value, nullptr, 10) == 0; }
 u8 band_count(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
 
-int Set_Rx_Vector_Control(VSMP_ADAPTER *pAd, const char *value)
+bool Set_Rx_Vector_Control(VSMP_ADAPTER *pAd, const char *value)
 {
     const u8 on = !is_zero(value);
     if (!capable_net_admin())
-        return FALSE;
+        return false;
     for (u8 band = 0; band < band_count(pAd); band++)
         QlAsicSetMacTxRx(pAd, MAC_PATH_RXV, on, band);
     pAd->RxvStatOn = on;
-    return TRUE;
+    return true;
 }
 
 // --- command "stat" -------------------------------------------------------------------------------------------------
@@ -84,20 +84,20 @@ void report_and_reset_preamble_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 ba
         text.add("OFDM_FCS_Err       = %u\n", high_half(fcs));
 }
 
-int reset_rx_counters(VSMP_ADAPTER *pAd, ReplyText &text)
+bool reset_rx_counters(VSMP_ADAPTER *pAd, ReplyText &text)
 {
     if (!capable_net_admin())
-        return FALSE;
+        return false;
     text.add("Reset counter !!\n");
     for (u8 band = 0; band < band_count(pAd); band++)
         if (QlCmdSetPhyCounter(pAd, 0, band) != STATUS_OK)
-            return FALSE;
+            return false;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         pAd->RxvFcsErr[band] = pAd->RxvMdrdy[band] = pAd->CckPreambles[band] = pAd->OfdmPreambles[band] = 0;
-    return TRUE;
+    return true;
 }
 
-int Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req)
+bool Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req)
 {
     ReplyText text(pAd, req);
     text.add("\n");
@@ -105,7 +105,7 @@ int Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req)
         return reset_rx_counters(pAd, text) && text.send(req) == 0;
     for (u8 band = 0; band < band_count(pAd); band++)
         if (QlCmdSetPhyCounter(pAd, 1, band) != STATUS_OK)
-            return FALSE;
+            return false;
     text.add("\33[41m%s : \33[m\n", __func__);
     add_signal_levels(pAd, text);
     for (u32 band = 0; band < band_count(pAd); band++) {

@@ -17,7 +17,7 @@
 
 static void log_function_entry(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s----------------->\n", name); }
 static void log_function_exit(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s<-----------------\n", name); }
-static int is_status_ok(int status) { return status == STATUS_OK; }
+static bool is_status_ok(int status) { return status == STATUS_OK; }
 
 // --- settings of a capture ------------------------------------------------------------------------------------------
 // Returns the band of the capture node: RF_CAP_*, or 0 if the node belongs to neither band. If the card uses a single
@@ -60,18 +60,18 @@ u32 Get_Icap_WifiSpec_Bw_Info(VSMP_ADAPTER *pAd, u32 node)
     return code;
 }
 
-int Get_Icap_WifiSpec_WirelessInfo(VSMP_ADAPTER *pAd, const char *value)
+bool Get_Icap_WifiSpec_WirelessInfo(VSMP_ADAPTER *pAd, const char *value)
 {
     const s32 what = os_str_tol(value, nullptr, 10);
     if (what == 0)
         Get_Icap_WifiSpec_CentralFreq_Info(pAd, Get_Icap_WifiSpec_Capture_Node_Info(pAd));
     if (what == 1)
         Get_Icap_WifiSpec_Bw_Info(pAd, Get_Icap_WifiSpec_Capture_Node_Info(pAd));
-    return TRUE;
+    return true;
 }
 
 // --- a capture ------------------------------------------------------------------------------------------------------
-int Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *pAd, const char *value)
+bool Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *pAd, const char *value)
 {
     const u8 mode = u8(os_str_tol(value, nullptr, 10));
     const bool is_known = mode == 1 || mode == 2 || mode == 4;
@@ -131,26 +131,26 @@ void log_capture_settings(const char *who, const ICAP_PARAM &icap)
         icap.BW, icap.MACTriggerEvent, icap.SourceAddrLSB, icap.SourceAddrMSB, icap.Band);
 }
 
-int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
+bool Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
 {
     ICAP_PARAM icap{};
     if (!parse_capture_settings(value, &icap))
-        return FALSE;
+        return false;
     log_capture_settings(__func__, icap);
     return is_status_ok(sample_bit_width(icap.CaptureNode) ? QlCmdWifiSpectrumParamSet(pAd, icap)
                                                            : QlCmdRfTestIcapParamSet(pAd, icap));
 }
 
-// Logs whether the capture is still running. Returns TRUE if the firmware answered, also if the capture is still
+// Logs whether the capture is still running. Returns true if the firmware answered, also if the capture is still
 // running.
-int Get_Icap_WifiSpec_Result(VSMP_ADAPTER *pAd, const char *)
+bool Get_Icap_WifiSpec_Result(VSMP_ADAPTER *pAd, const char *)
 {
     if (!sample_bit_width(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
         return is_status_ok(QlCmdRfTestIcapResultGet(pAd));
     return QlCmdWifiSpectrumResultGet(pAd) != CAPTURE_UNKNOWN;
 }
 
-int Get_Icap_WifiSpec_RawData_Proc(VSMP_ADAPTER *pAd, const char *)
+bool Get_Icap_WifiSpec_RawData_Proc(VSMP_ADAPTER *pAd, const char *)
 {
     return is_status_ok(QlCmdWifiSpectrumRawDataProc(pAd));
 }
@@ -209,7 +209,7 @@ constexpr u32 CAPTURE_START = 0x100000, CAPTURE_END = 0x160000, UPPER_BANKS = 0x
 // Reads words whose addresses are `step` bytes apart. Stops at the first read that fails, because each command costs
 // seconds if the firmware does not answer.
 template <class Take>
-int read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const Take &take)
+Status read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const Take &take)
 {
     constexpr u32 at_once = 128;
     const VmallocBuffer buffer(at_once * sizeof(REG_ACCESS));
@@ -221,7 +221,7 @@ int read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const 
             access = {address, 0};
             address += step;
         }
-        if (const int status = QlCmdMultipleMacRegAccessRead(pAd, list.data(), at_once))
+        if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, list.data(), at_once))
             return status;
         for (const REG_ACCESS &access : list)
             take(access);
@@ -231,21 +231,21 @@ int read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const 
 
 // Reads memory banks that are interleaved word by word, one bank after the other.
 template <class Take>
-int read_capture_banks(VSMP_ADAPTER *pAd, u32 address, u32 num, const Take &take)
+Status read_capture_banks(VSMP_ADAPTER *pAd, u32 address, u32 num, const Take &take)
 {
     for (u32 bank = 0; bank < num; bank++)
-        if (const int status = read_capture_words(pAd, address + 4 * bank, 4 * num, CAPTURE_BANK_WORDS, take))
+        if (const Status status = read_capture_words(pAd, address + 4 * bank, 4 * num, CAPTURE_BANK_WORDS, take))
             return status;
     return STATUS_OK;
 }
 
 // --- the whole memory
-int dump_raw_capture(VSMP_ADAPTER *pAd)
+bool dump_raw_capture(VSMP_ADAPTER *pAd)
 {
     DumpFile file("/tmp/RBISTRawDataDump.txt");
     if (!file.is_open())
-        return FALSE;
-    const int status =
+        return false;
+    const Status status =
         read_capture_words(pAd, CAPTURE_START, 4, (CAPTURE_END - CAPTURE_START) / 4,
                            [&](const REG_ACCESS &word) { file.add("0x%08x = 0x%08x\n", word.Address, word.Value); });
     return file.close() && is_status_ok(status);
@@ -293,7 +293,7 @@ bool write_rx_path_samples(const char *path, const CAPTURE_MEMORY &memory, u32 w
     return file.close();
 }
 
-int dump_capture_by_rx_path(VSMP_ADAPTER *pAd)
+bool dump_capture_by_rx_path(VSMP_ADAPTER *pAd)
 {
     constexpr const char *groups[] = {"/tmp/IcapRearrangeForStopAddr_Bank0_3Data.txt",
                                       "/tmp/IcapRearrangeForStopAddr_Bank4_7Data.txt",
@@ -303,26 +303,26 @@ int dump_capture_by_rx_path(VSMP_ADAPTER *pAd)
     const VmallocBuffer buffer(sizeof(CAPTURE_MEMORY));
     auto *memory = static_cast<CAPTURE_MEMORY *>(buffer.at);
     if (!memory || Get_Icap_WifiSpec_Rbist_Data(pAd, memory) != STATUS_OK)
-        return FALSE;
+        return false;
     for (u32 i = 0; i < std::size(groups); i++)
         if (!write_capture_group(groups[i], memory->Group[i]))
-            return FALSE;
+            return false;
     const u32 bits = rx_path_sample_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd));
     for (u32 way = 0; way < std::size(ways); way++)
         if (!write_rx_path_samples(ways[way], *memory, way, bits))
-            return FALSE;
-    return TRUE;
+            return false;
+    return true;
 }
 
 // --- samples of one receive path, with the gains of the receiver
-int dump_spectrum_samples(VSMP_ADAPTER *pAd)
+bool dump_spectrum_samples(VSMP_ADAPTER *pAd)
 {
     DumpFile data("/tmp/WifiSpectrumData.txt"), samples("/tmp/WifiSpectrumIQDump.txt"),
         gains("/tmp/WifiSpectrumLNA_LPF_IndexDump.txt");
     if (!data.is_open() || !samples.is_open() || !gains.is_open())
-        return FALSE;
+        return false;
     const u32 bits = sample_bit_width(Get_Icap_WifiSpec_Capture_Node_Info(pAd));
-    const int status = read_capture_banks(pAd, UPPER_BANKS, 4, [&](const REG_ACCESS &word) {
+    const Status status = read_capture_banks(pAd, UPPER_BANKS, 4, [&](const REG_ACCESS &word) {
         const u32 sample = word.Value;
         data.add("0x%08x\n", sample);
         if (!bits)
@@ -337,13 +337,13 @@ int dump_spectrum_samples(VSMP_ADAPTER *pAd)
 
 } // namespace
 
-int Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *pAd, CAPTURE_MEMORY *memory)
+Status Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *pAd, CAPTURE_MEMORY *memory)
 {
     constexpr u32 stop_address = 0x810C00B4;
     u32 *next = memory->Group[0];
     const auto keep = [&next](const REG_ACCESS &word) { *next++ = word.Value; };
     REG_ACCESS stop{stop_address, 0};
-    int status = read_capture_banks(pAd, CAPTURE_START, 8, keep);
+    Status status = read_capture_banks(pAd, CAPTURE_START, 8, keep);
     if (status == STATUS_OK)
         status = read_capture_banks(pAd, UPPER_BANKS, 4, keep);
     if (status == STATUS_OK)
@@ -359,16 +359,16 @@ int Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *pAd, CAPTURE_MEMORY *memory)
     return STATUS_OK;
 }
 
-int Get_Icap_WifiSpec_Sysram(VSMP_ADAPTER *pAd, const char *value)
+bool Get_Icap_WifiSpec_Sysram(VSMP_ADAPTER *pAd, const char *value)
 {
-    static constexpr int (*kDumps[])(VSMP_ADAPTER *) = {dump_raw_capture, dump_capture_by_rx_path,
-                                                        dump_spectrum_samples};
+    static constexpr bool (*kDumps[])(VSMP_ADAPTER *) = {dump_raw_capture, dump_capture_by_rx_path,
+                                                         dump_spectrum_samples};
     log_function_entry(__func__);
     const auto which = u32(os_str_tol(value, nullptr, 10));
     if (which < std::size(kDumps) && !kDumps[which](pAd))
-        return FALSE;
+        return false;
     log_function_exit(__func__);
-    return TRUE;
+    return true;
 }
 
 // --- receiver tests -------------------------------------------------------------------------------------------------
@@ -382,7 +382,7 @@ static u8 antenna_mask_to_index(s32 antenna) // the mask must have one bit; othe
     return mask == 1 || mask == 2 || mask == 4 || mask == 8 ? u8(__builtin_ctz(mask)) : mask;
 }
 
-int Set_IRR_ADC(VSMP_ADAPTER *pAd, const char *value)
+bool Set_IRR_ADC(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[7] = {};
     parse_number_list(value, field, ":");
@@ -397,7 +397,7 @@ int Set_IRR_ADC(VSMP_ADAPTER *pAd, const char *value)
     return is_status_ok(QlCmdRfTestSetADC(pAd, freq, ant, bw, sx, band, run_type, f_type));
 }
 
-int Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
+bool Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[4] = {};
     parse_number_list(value, field, ":");
@@ -409,7 +409,7 @@ int Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
     return is_status_ok(QlCmdRfTestSetRxGain(pAd, lpf_gain, lna, band, ant));
 }
 
-int Set_IRR_TTG(VSMP_ADAPTER *pAd, const char *value)
+bool Set_IRR_TTG(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[4] = {};
     parse_number_list(value, field, ":");
@@ -422,7 +422,7 @@ int Set_IRR_TTG(VSMP_ADAPTER *pAd, const char *value)
     return is_status_ok(QlCmdRfTestSetTTG(pAd, channel_freq, tone_freq, power_idx, band));
 }
 
-int Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
+bool Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[3] = {};
     parse_number_list(value, field, ":");
@@ -434,8 +434,8 @@ int Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
 }
 
 // --- table of commands ----------------------------------------------------------------------------------------------
-template <int (*Run)(VSMP_ADAPTER *, const char *)>
-static int run_const_text_command(VSMP_ADAPTER *pAd, char *value)
+template <bool (*Run)(VSMP_ADAPTER *, const char *)>
+static bool run_const_text_command(VSMP_ADAPTER *pAd, char *value)
 {
     return Run(pAd, value);
 }

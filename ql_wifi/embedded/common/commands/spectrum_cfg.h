@@ -20,16 +20,16 @@ struct CAPTURE_MEMORY { // the three words at one index contain one sample of ea
     u32 Group[3][CAPTURE_GROUP_WORDS];
 };
 // Reads the capture memory; returns 0, or the status of the read that failed.
-int Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *, CAPTURE_MEMORY *);
+Status Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *, CAPTURE_MEMORY *);
 
 // --- commands, also called by factory tests. TRUE: done --------------------------------------------------------------
-int Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *, const char *value);
-int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *, const char *value);
-int Get_Icap_WifiSpec_Result(VSMP_ADAPTER *, const char *value);
-int Get_Icap_WifiSpec_RawData_Proc(VSMP_ADAPTER *, const char *value);
-int Get_Icap_WifiSpec_WirelessInfo(VSMP_ADAPTER *, const char *value);
-int Get_Icap_WifiSpec_Sysram(VSMP_ADAPTER *, const char *value);
-int Set_IRR_ADC(VSMP_ADAPTER *, const char *value);
-int Set_IRR_RxGain(VSMP_ADAPTER *, const char *value);
-int Set_IRR_TTG(VSMP_ADAPTER *, const char *value);
-int Set_IRR_TTGOnOff(VSMP_ADAPTER *, const char *value);
+bool Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *, const char *value);
+bool Set_Icap_WifiSpec_Param(VSMP_ADAPTER *, const char *value);
+bool Get_Icap_WifiSpec_Result(VSMP_ADAPTER *, const char *value);
+bool Get_Icap_WifiSpec_RawData_Proc(VSMP_ADAPTER *, const char *value);
+bool Get_Icap_WifiSpec_WirelessInfo(VSMP_ADAPTER *, const char *value);
+bool Get_Icap_WifiSpec_Sysram(VSMP_ADAPTER *, const char *value);
+bool Set_IRR_ADC(VSMP_ADAPTER *, const char *value);
+bool Set_IRR_RxGain(VSMP_ADAPTER *, const char *value);
+bool Set_IRR_TTG(VSMP_ADAPTER *, const char *value);
+bool Set_IRR_TTGOnOff(VSMP_ADAPTER *, const char *value);

@@ -119,7 +119,7 @@ void print_bss_traffic_and_wps(const MBSS_ENTRY &bss, u32 index)
     PRINT_ALWAYS("-- IF-vn%d end -- \n", index);
 }
 
-int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
+bool Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 not_counted = 0;
     const bool answers = update_tx_totals(pAd) == STATUS_OK;
@@ -147,14 +147,14 @@ int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
     return is_new;
 }
 
-int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
+bool Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!capable_net_admin())
-        return FALSE;
+        return false;
     const bool answers = update_tx_totals(pAd) == STATUS_OK;
     print_mac_counters(pAd);
     if (!answers) // counts that are still in the firmware would be added after the reset
-        return FALSE;
+        return false;
     MacCounters &counters = *pAd;
     for (const CounterRow &row : kCounters)
         if (row.counter)
@@ -206,11 +206,11 @@ void print_and_save_station_traffic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
     PRINT_ALWAYS("\n");
 }
 
-int Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
+bool Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
 {
     WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
-        return FALSE;
+        return false;
     const HT_OPERATION *operation = wlan_operate_get_addht(wdev);
     PRINT_ALWAYS("\nHT Operating Mode : %d\n\n", operation ? operation->Info2 & 3 : 0);
     PRINT_ALWAYS("\n%-19s%-4s%-12s%-12s%-12s%-12s%-12s%-12s\n", "MAC", "AID", "TxPackets", "RxPackets", "TxBytes",
@@ -220,7 +220,7 @@ int Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
         if (entry.Sst == SST_ASSOC && is_peer_type(entry.EntryType))
             print_and_save_station_traffic(pAd, entry);
     }
-    return TRUE;
+    return true;
 }
 
 constexpr PRIV_CMD_ENTRY kShow[] = {

@@ -14,10 +14,10 @@
 
 namespace {
 
-int show_wtbl_state(VSMP_ADAPTER *pAd, char *)
+bool show_wtbl_state(VSMP_ADAPTER *pAd, char *)
 {
     HcWtblRecDump(pAd);
-    return TRUE;
+    return true;
 }
 
 // --- smart carrier sense --------------------------------------------------------------------------------------------
@@ -51,23 +51,23 @@ void print_smart_carrier_sense(const SMART_CARRIER_SENSE_CTRL &scs, u32 band)
     ROW(" Bnad%d OFDM fixed RSSI boundary= %d(%ddBm)\n", scs.FixedOfdmBoundary, ofdm_dbm(scs.FixedOfdmBoundary));
 }
 
-int Show_SCSinfo_proc(VSMP_ADAPTER *pAd, char *)
+bool Show_SCSinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     for (u32 band = 0; is_ql5290(pAd) && band < HcGetAmountOfBand(pAd); band++)
         print_smart_carrier_sense(pAd->SCSCtrl[band], band);
-    return TRUE;
+    return true;
 }
 
 // --- recovery, beacons, condition numbers ---------------------------------------------------------------------------
-int ShowSerProc(VSMP_ADAPTER *pAd, char *)
+bool ShowSerProc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_ANY, LOG_OFF, "%s,::E R , stat=0x%08X\n", __func__, ErrRecoveryCurStat(&pAd->SerCurStat));
     VSMPHandleInterruptSerDump(pAd);
     SerTimeLogDump(pAd);
-    return TRUE;
+    return true;
 }
 
-int ShowBcnProc(VSMP_ADAPTER *pAd, char *arg)
+bool ShowBcnProc(VSMP_ADAPTER *pAd, char *arg)
 {
     const s32 wanted = arg && *arg ? os_str_tol(arg, nullptr, 10) : -1;
     for (s32 band = 0; band < s32(HDEV_BAND_NUM); band++) {
@@ -78,21 +78,21 @@ int ShowBcnProc(VSMP_ADAPTER *pAd, char *arg)
         dump_bcn_debug_info(pAd, u32(band));
     }
     LOG(LOG_ANY, LOG_OFF, "===============================\n");
-    return TRUE;
+    return true;
 }
 
-int ShowCnInfoProc(VSMP_ADAPTER *pAd, char *)
+bool ShowCnInfoProc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 control = 0x1066C, running = 0xD0;
     // Only for administrators, because the command ends a running measurement of the channel condition.
     if (!capable_net_admin())
-        return FALSE;
+        return false;
     if (pAd->ConditionNumberCount != CONDITION_NUMBER_NUM && (reg_read(pAd, control) & 0xF0) == running)
         set_channel_condition_reports_enabled(pAd, false);
     LOG(LOG_ANY, LOG_OFF, "Dump condition number:\n");
     for (const s32 number : pAd->ConditionNumber)
         LOG(LOG_ANY, LOG_OFF, "CN = %d\n", number);
-    return TRUE;
+    return true;
 }
 
 constexpr PRIV_CMD_ENTRY kShow[] = {

@@ -44,14 +44,14 @@ static bool tune_band_if_bss_active(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return HcIsBandTuned(pAd, wdev);
 }
 
-int apply_setting_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
+bool apply_setting_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
 {
     if (wdev && (then & UPDATE_HT_VHT))
         SetCommonHtVht(pAd, wdev);
     if (wdev && (then & UPDATE_TUNING) && !tune_band_if_bss_active(pAd, wdev))
-        return FALSE;
+        return false;
     if ((then & UPDATE_BSS_INFO) && !send_bss_records(pAd))
-        return FALSE;
+        return false;
     if (wdev && (then & UPDATE_REKEY_TIMER) && is_bss_active(wdev))
         APStartRekeyTimer(pAd, wdev);
     // UPDATE_TUNING changes all beacons, because BSSs with more than 20 MHz on one channel share the secondary channel.
@@ -60,7 +60,7 @@ int apply_setting_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
             UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
     else if (wdev && (then & (UPDATE_BEACON | UPDATE_HT_VHT)))
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
-    return TRUE;
+    return true;
 }
 
 void log_setting_value(VSMP_ADAPTER *pAd, u8 level, const char *line, s32 value)

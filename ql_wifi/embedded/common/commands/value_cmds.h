@@ -23,9 +23,9 @@ enum : u32 {                   // actions after a new value was stored, in this 
     UPDATE_BEACON = 0x08,      // updates the beacon of the interface
     UPDATE_ALL_BEACONS = 0x10,
 };
-// Runs the actions in `then`, also for commands without a VALUE_ROW. The interface may be null. FALSE: the firmware
+// Runs the actions in `then`, also for commands without a VALUE_ROW. The interface may be null. False: the firmware
 // refused the records or the tuning, and the beacons were not updated.
-int apply_setting_changes(VSMP_ADAPTER *, WDEV *, u32 then);
+bool apply_setting_changes(VSMP_ADAPTER *, WDEV *, u32 then);
 
 // As VALUE_ROW::otherwise, this value makes the command fail for a number outside the range.
 constexpr s32 VALUE_REFUSED = -0x7FFFFFFF;
@@ -100,13 +100,13 @@ bool store_field_of_request(VSMP_ADAPTER *pAd, STORED_BY<Store>, s32 value)
 void log_setting_value(VSMP_ADAPTER *, u8 level, const char *line, s32 value);
 
 template <VALUE_ROW ROW>
-int run_setting_command(VSMP_ADAPTER *pAd, char *text)
+bool run_setting_command(VSMP_ADAPTER *pAd, char *text)
 {
     s32 value = s32(u32(os_str_tol(text, nullptr, 10)) & ROW.mask);
     if (value < ROW.least || value > ROW.most)
         value = ROW.otherwise;
     if (value == VALUE_REFUSED || !store_field_of_request(pAd, ROW.field, value))
-        return FALSE;
+        return false;
     if (ROW.line.text[0])
         log_setting_value(pAd, ROW.level, ROW.line.text, value);
     return !ROW.then || apply_setting_changes(pAd, wdev_of_request(pAd), ROW.then);

@@ -48,16 +48,21 @@ static u8 resolve_eeprom_store_mode(VSMP_ADAPTER *pAd, u32 inf_type, u8 by_defau
     return mode;
 }
 
+static void read_efuse_word(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+{
+    ignore_failure(vsmp_ee_efuse_read16(pAd, offset, value)); // a word that can't be read is 0xFFFF, as a blank one
+}
+
 struct STORE_OPS {
-    int (*init)(VSMP_ADAPTER *);
-    int (*read)(VSMP_ADAPTER *, u16 offset, u16 *value);
-    int (*write)(VSMP_ADAPTER *, u16 offset, u16 value);
+    Status (*init)(VSMP_ADAPTER *);
+    void (*read)(VSMP_ADAPTER *, u16 offset, u16 *value);
+    Status (*write)(VSMP_ADAPTER *, u16 offset, u16 value);
     const char *text;
 };
 static constexpr STORE_OPS kStores[] = {
     // The index is an E2P_*_MODE.
     {},
-    {eFuse_init, vsmp_ee_efuse_read16, vsmp_ee_efuse_write16, "NVM is EFUSE mode\n"},
+    {eFuse_init, read_efuse_word, vsmp_ee_efuse_write16, "NVM is EFUSE mode\n"},
     {vsmp_nv_init, vsmp_ee_flash_read, vsmp_ee_flash_write, "NVM is FLASH mode. dev_idx [%d] FLASH OFFSET [0x%X]\n"},
     {vsmp_ee_prom_init, vsmp_ee_prom_read16, vsmp_ee_prom_write16, "NVM is EEPROM mode\n"},
     {vsmp_ee_bin_init, vsmp_ee_bin_read16, vsmp_ee_bin_write16, "NVM is BIN mode\n"},
@@ -145,7 +150,8 @@ static u16 read_calibration_flags(VSMP_ADAPTER *pAd)
 static void clear_pre_calibration_flag(VSMP_ADAPTER *pAd, u16 flags)
 {
     if (pAd->chipOps.eewrite)
-        pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, flags & ~E2P_CAL_PRECAL);
+        // if the flag stays, the next start looks for the results again
+        ignore_failure(pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, flags & ~E2P_CAL_PRECAL));
 }
 
 static u32 load_pre_calibration(VSMP_ADAPTER *pAd, u8 *buffer)
@@ -154,7 +160,8 @@ static u32 load_pre_calibration(VSMP_ADAPTER *pAd, u8 *buffer)
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)
         return flash_bin_read(pAd, buffer, pAd->flash_offset + CAL_PRECAL_OFFSET, CAL_PRECAL_SIZE);
     u32 got = 0;
-    vsmp_cal_load_from_bin(pAd, buffer, CAL_PRECAL_OFFSET, CAL_PRECAL_SIZE, &got);
+    // "got" tells how much was read
+    ignore_failure(vsmp_cal_load_from_bin(pAd, buffer, CAL_PRECAL_OFFSET, CAL_PRECAL_SIZE, &got));
     return got;
 }
 
@@ -181,13 +188,13 @@ static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
     LOG(LOG_HW, LOG_OFF, "Reset EEPROM 0x52[2] bit, Let FW do On-line Calibration\n");
 }
 
-int add_eeprom_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
+Status add_eeprom_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
 {
     const u16 raised = read_eeprom_word(pAd, E2P_CAL_FLAGS) | flags;
     LOG(LOG_BF, LOG_OFF, "raised E2P 0x52 = %x\n", raised);
-    if (const int status = pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, raised) : 0)
+    if (const Status status = pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, raised) : STATUS_OK)
         return status;
-    return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_write_to_bin(pAd) ? 0 : STATUS_FAIL;
+    return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_write_to_bin(pAd) ? STATUS_OK : STATUS_FAIL;
 }
 
 static void restore_pa_trim(VSMP_ADAPTER *pAd, u16 flags)
@@ -305,13 +312,14 @@ static void load_radio_and_led_settings(VSMP_ADAPTER *pAd)
     vsmp_read_txpwr_from_eeprom(pAd);
 }
 
-int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
+Status NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
 {
     LOG(LOG_HW, LOG_TRACE, "%s()-->\n", __func__);
     pAd->e2p_load_failed = FALSE;
     if (pAd->chipOps.eeinit) {
         LOG(LOG_HW, LOG_OFF, "%s():Calling eeinit\n", __func__);
-        pAd->chipOps.eeinit(pAd);
+        // e2p_load_failed tells whether memory was short; an invalid image was logged, and is used
+        ignore_failure(pAd->chipOps.eeinit(pAd));
     }
     if (pAd->e2p_load_failed)
         return STATUS_NO_RESOURCE;

@@ -12,9 +12,9 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *, u32 inf_type, u32 forced_mode);
 // Loads the image from its store, and applies its MAC address, antenna, LED, power and calibration settings. mac: MAC
 // address from the module parameter, or null. This address replaces that of the image, but not one from the profile.
 // Returns STATUS_NO_RESOURCE if memory is short: no setting of the image is applied then.
-[[nodiscard]] int NICReadEEPROMParameters(VSMP_ADAPTER *, const char *mac);
+Status NICReadEEPROMParameters(VSMP_ADAPTER *, const char *mac);
 
 // Sets flags in the word E2P_CAL_FLAGS of the image after calibration was stored, so that the driver uses the stored
 // calibration. In bin mode, also writes the whole image to its file. Returns 0, or an error if a write fails.
-int add_eeprom_calibration_flags(VSMP_ADAPTER *, u16 flags);
+Status add_eeprom_calibration_flags(VSMP_ADAPTER *, u16 flags);
 void FreeCalibrationBuffers(VSMP_ADAPTER *); // frees all buffers with stored calibration

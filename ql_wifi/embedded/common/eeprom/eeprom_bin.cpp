@@ -10,13 +10,13 @@
 #include <iterator>
 
 // --- image in memory ---------------------------------------------------------------------------------------------
-int vsmp_ee_bin_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+void vsmp_ee_bin_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     LOG(LOG_HW, LOG_INFO, "%s::Read from EEPROM buffer\n", __func__);
-    return e2p_get_word(pAd, offset, value);
+    e2p_get_word(pAd, offset, value);
 }
 
-int vsmp_ee_bin_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+Status vsmp_ee_bin_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     LOG(LOG_HW, LOG_INFO, "%s::Write to EEPROM buffer\n", __func__);
     return e2p_set_word(pAd, offset, value);
@@ -99,7 +99,7 @@ static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create)
         LOG(LOG_HW, LOG_OFF, "Can't find bin file and Efuse is no good, Load EEPROM Buffer from default BIN.\n");
 }
 
-int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd)
+bool vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd)
 {
     const char *path = eeprom_file_path(pAd);
     pAd->e2p_cur_mode = E2P_BIN_MODE;
@@ -111,20 +111,20 @@ int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd)
             pAd->e2p_load_failed = TRUE;
         else
             load_fallback_eeprom_image(pAd, error == -T_ENOENT);
-        return FALSE;
+        return false;
     }
     const s32 got = read_and_close_file(&file, __func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
     if (is_e2p_image_empty(pAd->e2p_buffer, got)) {
         load_fallback_eeprom_image(pAd, false);
-        return FALSE;
+        return false;
     }
     os_zero_mem(pAd->e2p_buffer + got, u32(EEPROM_SIZE - got));
     LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from %s\n", path);
     set_e2p_source(pAd, E2P_SRC_BIN, path);
-    return TRUE;
+    return true;
 }
 
-int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
+bool vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 {
     const char *path = eeprom_file_path(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s::src FileName=%s\n", __func__, path);
@@ -132,7 +132,7 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 }
 
 // --- calibration file --------------------------------------------------------------------------------------------
-int vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length, u32 *got)
+Status vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length, u32 *got)
 {
     const char *path = calibration_path(pAd);
     LOG(LOG_HW, LOG_OFF, "%s::FileName=%s\n", __func__, path);
@@ -140,35 +140,36 @@ int vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length, u3
     OS_FILE file;
     if (open_file(&file, __func__, path, OS_FILE_RDONLY) != 0) {
         LOG(LOG_HW, LOG_OFF, "\33[0;31m Run RXDCOC/TXDPD/PRECAL cmds to generate caldata files\33[m\n");
-        return 1;
+        return STATUS_FAIL;
     }
     const s32 bytes = read_and_close_file(&file, __func__, path, to, offset, length);
     if (bytes < 1)
-        return 1;
+        return STATUS_FAIL;
     LOG(LOG_HW, LOG_OFF, "Load from %s (Read = %d)\n", path, bytes);
     if (got)
         *got = u32(bytes);
-    return 0;
+    return STATUS_OK;
 }
 
-int vsmp_cal_write_to_bin(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 length)
+Status vsmp_cal_write_to_bin(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 length)
 {
     const char *path = calibration_path(pAd);
     LOG(LOG_HW, LOG_OFF, "%s::FileName=%s\n", __func__, path);
-    return write_file_range(__func__, path, from, offset, length) ? 0 : 1;
+    return write_file_range(__func__, path, from, offset, length) ? STATUS_OK : STATUS_FAIL;
 }
 
 static u32 read_bin_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 {
     u32 got = 0;
-    vsmp_cal_load_from_bin(pAd, to, offset, length, &got);
+    // "got" tells how much was read
+    ignore_failure(vsmp_cal_load_from_bin(pAd, to, offset, length, &got));
     return got;
 }
 
-int vsmp_ee_bin_init(VSMP_ADAPTER *pAd)
+Status vsmp_ee_bin_init(VSMP_ADAPTER *pAd)
 {
     vsmp_ee_load_from_bin(pAd);
     load_calibration_buffers(pAd, __func__, read_bin_calibration);
     merge_factory_calibration(pAd);
-    return 0;
+    return STATUS_OK;
 }

@@ -7,16 +7,16 @@ struct VSMP_ADAPTER;
 
 // Functions of this store for chipOps. vsmp_ee_bin_init loads the image file. The other two functions access the image
 // in memory.
-int vsmp_ee_bin_init(VSMP_ADAPTER *);
-int vsmp_ee_bin_read16(VSMP_ADAPTER *, u16 offset, u16 *value); // returns TRUE if the word is blank: 0x0000 or 0xFFFF
-int vsmp_ee_bin_write16(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or 1 if the offset is outside the image
+Status vsmp_ee_bin_init(VSMP_ADAPTER *);
+void vsmp_ee_bin_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
+Status vsmp_ee_bin_write16(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or 1 if the offset is outside the image
 
-// Loads the image file. FALSE: the file could not be loaded. The image then comes from the eFuse or is the chip's
+// Loads the image file. False: the file could not be loaded. The image then comes from the eFuse or is the chip's
 // default image. If memory is short, no other image is loaded.
-int vsmp_ee_load_from_bin(VSMP_ADAPTER *);
-int vsmp_ee_write_to_bin(VSMP_ADAPTER *); // returns TRUE if the whole image was written
+bool vsmp_ee_load_from_bin(VSMP_ADAPTER *);
+bool vsmp_ee_write_to_bin(VSMP_ADAPTER *); // returns true if the whole image was written
 
 // Both functions access the card's calibration file. They return 0, or 1 if nothing was read or not everything was
 // written. got: number of bytes read, less than "length" if the file ends early.
-int vsmp_cal_load_from_bin(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length, u32 *got = nullptr);
-int vsmp_cal_write_to_bin(VSMP_ADAPTER *, const u8 *from, u32 offset, u32 length);
+Status vsmp_cal_load_from_bin(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length, u32 *got = nullptr);
+Status vsmp_cal_write_to_bin(VSMP_ADAPTER *, const u8 *from, u32 offset, u32 length);

@@ -14,23 +14,23 @@
 // Private command "bufferLoadFromBin": loads the image file. Fails if the file can't be loaded, even if the image from
 // the eFuse or the default image was loaded instead: the user may burn the image into the eFuse next, which can't be
 // undone.
-static int Set_LoadEepromBufferFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_LoadEepromBufferFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (parse_number(value) < 0)
-        return FALSE;
+        return false;
     LOG(LOG_HW, LOG_OFF, "Load EEPROM buffer from BIN, and change to BIN buffer mode\n");
-    const int loaded = vsmp_ee_load_from_bin(pAd);
+    const bool loaded = vsmp_ee_load_from_bin(pAd);
     VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
     return loaded;
 }
 
-static int update_flash_image_in_memory(VSMP_ADAPTER *pAd) { return vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer); }
+static bool update_flash_image_in_memory(VSMP_ADAPTER *pAd) { return vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer); }
 
-int Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *pAd, char *store)
+bool Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *pAd, char *store)
 {
     constexpr struct {
         const char *text;
-        int (*write)(VSMP_ADAPTER *);
+        bool (*write)(VSMP_ADAPTER *);
     } stores[] = {
         {},
         {"Write EEPROM buffer back to eFuse\n", vsmp_ee_write_to_efuse},
@@ -40,50 +40,50 @@ int Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *pAd, char *store)
     };
     const u32 mode = u32(parse_number(store));
     if (mode >= std::size(stores))
-        return FALSE;
+        return false;
     if (mode == E2P_NONE) {
         LOG(LOG_HW, LOG_ERROR, "%s::do not support this EEPROM access mode\n", __func__);
-        return FALSE;
+        return false;
     }
     LOG(LOG_HW, LOG_OFF, stores[mode].text);
     return stores[mode].write(pAd);
 }
 
-static int Set_bufferMode_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_bufferMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     return QlCmdEfusBufferModeSet(pAd, u8(parse_number(value))) == STATUS_OK;
 }
 
 // Private command "bufferLoadFromCalFree": copies factory calibration from the eFuse to the image in memory. With value
 // 1, the command fails if the chip was not calibrated in the factory. Value 2 skips this check.
-static int Set_LoadCalFreeData_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_LoadCalFreeData_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const CHIP_OPS &ops = pAd->chipOps;
     const s32 how = parse_number(value);
     if ((how != 1 && how != 2) || !ops.CalFreeDataGet)
-        return FALSE;
+        return false;
     const bool has_data = how == 2 || (ops.CheckIsCalFreeIC && ops.CheckIsCalFreeIC(pAd));
     if (!has_data || !ops.CalFreeDataGet(pAd)) {
         LOG(LOG_HW, LOG_OFF, "Merge fail\n");
-        return FALSE;
+        return false;
     }
     pAd->e2p_source |= E2P_SRC_EFUSE;
     const bool flash = how == 1 && pAd->e2p_cur_mode == E2P_FLASH_MODE;
     LOG(LOG_HW, LOG_OFF, flash ? "Merge successfully,plz write back to flash\n" : "Merge successfully\n");
-    return TRUE;
+    return true;
 }
 
-static int Set_CheckCalFree_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Set_CheckCalFree_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!pAd->chipOps.CheckCalFreeMerge) {
         LOG(LOG_HW, LOG_OFF, "Not Support CalFree Merge Check!\n");
-        return FALSE;
+        return false;
     }
     const int merged = pAd->chipOps.CheckCalFreeMerge(pAd);
     if (merged == EFUSE_NO_ANSWER)
-        return FALSE;
+        return false;
     LOG(LOG_HW, LOG_OFF, merged ? "CalFree data has been merged!!\n" : "CalFree data has not been merged!!\n");
-    return TRUE;
+    return true;
 }
 
 static const char *eeprom_mode_name(u8 mode)
@@ -113,7 +113,7 @@ static const char *eeprom_source_name(u8 source)
     return "NONE";
 }
 
-static int show_e2pinfo_proc(VSMP_ADAPTER *pAd, char *)
+static bool show_e2pinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     const auto is_merged = pAd->chipOps.CheckCalFreeMerge;
     LOG(LOG_HW, LOG_OFF, "Default eeprom mode from profile: %s\n", eeprom_mode_name(pAd->E2pAccessMode));
@@ -124,7 +124,7 @@ static int show_e2pinfo_proc(VSMP_ADAPTER *pAd, char *)
         LOG(LOG_HW, LOG_OFF, "ical data merge: %s\n", merged ? "YES" : "No");
     if ((pAd->e2p_source & E2P_SRC_BIN) && pAd->e2p_source_name)
         LOG(LOG_HW, LOG_OFF, "Bin file Source: %s\n", pAd->e2p_source_name);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

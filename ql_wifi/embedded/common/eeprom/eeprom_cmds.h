@@ -4,4 +4,4 @@
 
 #include "ql_wifi/records/netdev.h"
 
-int Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *, char *store); // store: number of an E2P_*_MODE, as text
+bool Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *, char *store); // store: number of an E2P_*_MODE, as text

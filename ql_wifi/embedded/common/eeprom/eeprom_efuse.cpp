@@ -71,17 +71,17 @@ void copy_efuse_data_registers(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to
 bool has_efuse_data(u32 control) { return (control & (START | DOUT_VLD)) == DOUT_VLD; }
 
 template <auto ReadRegisters>
-int read_efuse_range(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
+Status read_efuse_range(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
 {
     while (length) {
         const u16 piece = std::min<u16>(length, EFUSE_BLOCK_SIZE - offset % EFUSE_BLOCK_SIZE);
         if (ReadRegisters(pAd, offset, piece, to) == EFUSE_UNREADABLE)
-            return 1;
+            return STATUS_FAIL;
         offset += piece;
         to += piece;
         length -= piece;
     }
-    return 0;
+    return STATUS_OK;
 }
 
 } // namespace
@@ -121,22 +121,22 @@ u8 EfusePhysicalReadRegisters(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
     return u8(field_get(control, AOUT));
 }
 
-int eFuseRead(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
+Status eFuseRead(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
 {
     return read_efuse_range<eFuseReadRegisters>(pAd, offset, to, length);
 }
-int eFuseReadPhysical(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
+Status eFuseReadPhysical(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
 {
     return read_efuse_range<EfusePhysicalReadRegisters>(pAd, offset, to, length);
 }
 
 // --- map of the blocks in use ------------------------------------------------------------------------------------
-int eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
+Status eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
 {
     const u32 start = pAd->chipCap.efuse_map_start, blocks = pAd->chipCap.efuse_map_end - start + 1;
     u8 map[64];
     if (blocks > sizeof map || eFuseReadPhysical(pAd, u16(start), map, u16(blocks)) != 0)
-        return 1;
+        return STATUS_FAIL;
 
     u32 first = 0, last = blocks;
     while (first < blocks && map[first])
@@ -147,7 +147,7 @@ int eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
     LOG(LOG_HW, LOG_TRACE, "%s, LastFreeBlock= 0x%x\n", __func__, start + last - 1);
     *count = last - first;
     LOG(LOG_HW, LOG_TRACE, "%s is %d\n", __func__, *count);
-    return 0;
+    return STATUS_OK;
 }
 
 // True: the eFuse contains a board's MAC address. A chip that only its maker has calibrated contains calibration data,
@@ -207,7 +207,7 @@ static bool is_word_in_one_block(u16 offset)
     return is_inside_e2p_image(offset, 2) && offset % EFUSE_BLOCK_SIZE != 0xF;
 }
 
-int vsmp_ee_efuse_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+Status vsmp_ee_efuse_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     EFUSE_BLOCK block;
     u32 valid = 0;
@@ -215,24 +215,24 @@ int vsmp_ee_efuse_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
     const bool answered = !is_word_in_one_block(offset) || read_efuse_block(pAd, offset, &block, &valid);
     if (!valid) {
         LOG(LOG_HW, LOG_INFO, "%s:  Not found valid block for this offset (%x)\n", __func__, offset);
-        return answered ? 1 : EFUSE_NO_ANSWER;
+        return answered ? STATUS_FAIL : EFUSE_NO_ANSWER;
     }
     const u8 *word = block.byte + offset % EFUSE_BLOCK_SIZE;
     *value = u16(word[0] | word[1] << 8);
-    return 0;
+    return STATUS_OK;
 }
 
-int vsmp_ee_efuse_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+Status vsmp_ee_efuse_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     EFUSE_BLOCK old;
     u32 valid;
     if (!is_word_in_one_block(offset) || !read_efuse_block(pAd, offset, &old, &valid))
-        return 1;
+        return STATUS_FAIL;
     EFUSE_BLOCK block = old;
     u8 *word = block.byte + offset % EFUSE_BLOCK_SIZE;
     word[0] = u8(value);
     word[1] = u8(value >> 8);
-    return can_burn_over(old, block) && burn_efuse_block(pAd, offset, block) ? 0 : 1;
+    return can_burn_over(old, block) && burn_efuse_block(pAd, offset, block) ? STATUS_OK : STATUS_FAIL;
 }
 
 // --- whole image -------------------------------------------------------------------------------------------------
@@ -250,14 +250,14 @@ bool copy_efuse_to_eeprom_buffer(VSMP_ADAPTER *pAd)
     return read;
 }
 
-int vsmp_ee_load_from_efuse(VSMP_ADAPTER *pAd)
+bool vsmp_ee_load_from_efuse(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_OFF, "Load EEPROM buffer from efuse, and change to BIN buffer mode\n");
     if (!efuse_holds_image(pAd) || !copy_efuse_to_eeprom_buffer(pAd))
-        return FALSE;
+        return false;
     set_e2p_source(pAd, E2P_SRC_EFUSE, "EFUSE");
     VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
-    return TRUE;
+    return true;
 }
 
 static bool is_efuse_block_all_ones(const EFUSE_BLOCK &block)
@@ -314,27 +314,27 @@ static bool burn_changed_blocks(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, co
     return true;
 }
 
-int vsmp_ee_write_to_efuse(VSMP_ADAPTER *pAd)
+bool vsmp_ee_write_to_efuse(VSMP_ADAPTER *pAd)
 {
     EFUSE_IMAGE *old = os_alloc_zeroed<EFUSE_IMAGE>(pAd);
     if (!old)
-        return FALSE;
+        return false;
     const EFUSE_IMAGE &wanted = *reinterpret_cast<const EFUSE_IMAGE *>(pAd->e2p_buffer);
     const bool burnt = read_and_check_old_blocks(pAd, wanted, *old) && burn_changed_blocks(pAd, wanted, *old);
     os_free_mem(old);
     return burnt;
 }
 
-int eFuse_init(VSMP_ADAPTER *pAd)
+Status eFuse_init(VSMP_ADAPTER *pAd)
 {
     const CHIP_CAP &cap = pAd->chipCap;
     LOG(LOG_HW, LOG_ERROR, "NVM is Efuse and its size =%x[%x-%x] \n", cap.efuse_map_blocks, cap.efuse_map_start,
         cap.efuse_map_end);
     if (efuse_holds_image(pAd) && vsmp_ee_load_from_efuse(pAd))
-        return 0;
+        return STATUS_OK;
     if (pAd->e2p_load_failed) { // no memory: e2p_buffer keeps the old image
         VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
-        return 1;
+        return STATUS_FAIL;
     }
 
     LOG(LOG_HW, LOG_OFF, "NVM is efuse and the information is too less to bring up the interface\n");
@@ -343,5 +343,5 @@ int eFuse_init(VSMP_ADAPTER *pAd)
     vsmp_ee_load_from_bin(pAd);
     VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
     merge_factory_calibration(pAd);
-    return 0;
+    return STATUS_OK;
 }

@@ -12,21 +12,21 @@ void efuse_probe(VSMP_ADAPTER *); // sets efuse_present: 1 if the chip has a usa
 // Functions of this store for chipOps. eFuse_init loads the image from the eFuse or, if the eFuse has none, from the
 // image file or the chip's default image. If memory is short, it sets e2p_load_failed. In all cases, it then selects
 // the store E2P_BIN_MODE, whose functions access the image in memory.
-int eFuse_init(VSMP_ADAPTER *);
+Status eFuse_init(VSMP_ADAPTER *);
 // Returns 0 if the word was read, 1 if no eFuse block contains the word, or EFUSE_NO_ANSWER.
-int vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
-constexpr int EFUSE_NO_ANSWER = -1; // the firmware command that reads the eFuse has failed
+Status vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
+constexpr Status EFUSE_NO_ANSWER = Status(-1); // the firmware command that reads the eFuse has failed
 // Returns 0 if the eFuse contains the value afterwards, or else 1, for example if a bit that is already burnt would
 // have to be cleared.
-int vsmp_ee_efuse_write16(VSMP_ADAPTER *, u16 offset, u16 value);
+Status vsmp_ee_efuse_write16(VSMP_ADAPTER *, u16 offset, u16 value);
 
 bool efuse_holds_image(VSMP_ADAPTER *);
 bool copy_efuse_to_eeprom_buffer(VSMP_ADAPTER *); // copies the eFuse to e2p_buffer. False: e2p_buffer is unchanged
-// Loads the image from the eFuse, and selects the store E2P_BIN_MODE. FALSE: nothing was loaded, and the old image and
+// Loads the image from the eFuse, and selects the store E2P_BIN_MODE. False: nothing was loaded, and the old image and
 // store stay.
-int vsmp_ee_load_from_efuse(VSMP_ADAPTER *);
-// Burns the image in memory into the eFuse. Skips blocks that are all ones. TRUE: successful.
-int vsmp_ee_write_to_efuse(VSMP_ADAPTER *);
+bool vsmp_ee_load_from_efuse(VSMP_ADAPTER *);
+// Burns the image in memory into the eFuse. Skips blocks that are all ones. True: successful.
+bool vsmp_ee_write_to_efuse(VSMP_ADAPTER *);
 
 // eFuseReadRegisters reads bytes of one block of the image, EfusePhysicalReadRegisters bytes of one physical block.
 // Both use the eFuse controller, and return the number of the physical block or one of these values:
@@ -38,6 +38,6 @@ u8 EfusePhysicalReadRegisters(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
 
 // eFuseRead and eFuseReadPhysical read any number of blocks. These two functions and eFuseGetFreeBlockCount return 0,
 // or 1 if a block is unreadable.
-int eFuseRead(VSMP_ADAPTER *, u16 offset, u8 *to, u16 length);
-int eFuseReadPhysical(VSMP_ADAPTER *, u16 offset, u8 *to, u16 length);
-int eFuseGetFreeBlockCount(VSMP_ADAPTER *, u32 *count);
+Status eFuseRead(VSMP_ADAPTER *, u16 offset, u8 *to, u16 length);
+Status eFuseReadPhysical(VSMP_ADAPTER *, u16 offset, u8 *to, u16 length);
+Status eFuseGetFreeBlockCount(VSMP_ADAPTER *, u32 *count);

@@ -41,23 +41,22 @@ static bool is_flash_image_loaded(const VSMP_ADAPTER *pAd) { return pAd->chipCap
 
 static void log_flash_change(VSMP_ADAPTER *pAd) { flash_bin_write(pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE); }
 
-int vsmp_ee_flash_read(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+void vsmp_ee_flash_read(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
-    if (is_flash_image_loaded(pAd))
-        return e2p_get_word(pAd, offset, value);
     *value = 0xFFFF;
-    return TRUE;
+    if (is_flash_image_loaded(pAd))
+        e2p_get_word(pAd, offset, value);
 }
 
-int vsmp_ee_flash_write(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+Status vsmp_ee_flash_write(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     if (!is_flash_image_loaded(pAd) || e2p_set_word(pAd, offset, value) != 0)
-        return 1;
+        return STATUS_FAIL;
     log_flash_change(pAd);
-    return 0;
+    return STATUS_OK;
 }
 
-int vsmp_ee_flash_read_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
+bool vsmp_ee_flash_read_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 {
     if (is_flash_image_loaded(pAd) && is_inside_e2p_image(offset, length))
         os_move_mem(to, pAd->e2p_buffer + offset, length);
@@ -70,22 +69,22 @@ int vsmp_ee_flash_read_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 
     return bits == 0x00 || bits == 0xFF;
 }
 
-int vsmp_ee_flash_write_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, const u8 *from)
+Status vsmp_ee_flash_write_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, const u8 *from)
 {
     if (!is_flash_image_loaded(pAd) || !is_inside_e2p_image(offset, length))
-        return 1;
+        return STATUS_FAIL;
     os_move_mem(pAd->e2p_buffer + offset, from, length);
     log_flash_change(pAd);
-    return 0;
+    return STATUS_OK;
 }
 
-int vsmp_ee_flash_write_all(VSMP_ADAPTER *pAd, const u8 *image)
+bool vsmp_ee_flash_write_all(VSMP_ADAPTER *pAd, const u8 *image)
 {
     if (!is_flash_image_loaded(pAd))
-        return FALSE;
+        return false;
     os_move_mem(pAd->e2p_buffer, image, EEPROM_SIZE);
     log_flash_change(pAd);
-    return TRUE;
+    return true;
 }
 
 // --- loading the image -------------------------------------------------------------------------------------------
@@ -133,12 +132,12 @@ static void randomize_last_mac_byte(VSMP_ADAPTER *pAd)
     addr[ADDR_LEN - 1] = previous_or_random_mac_byte(pAd, addr, ADDR_LEN - 1);
 }
 
-static int load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
+static Status load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
 {
     if (!load_replacement_eeprom_file(pAd)) {
         if (!load_default_eeprom_image(pAd)) {
             LOG(LOG_HW, LOG_ERROR, "vsmp_ee_init(): vsmp_ee_flash_init() failed\n");
-            return 1;
+            return STATUS_FAIL;
         }
         LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from default BIN.\n");
     }
@@ -147,20 +146,20 @@ static int load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_ERROR, "The EEPROM in Flash is wrong, use default\n");
     vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer);
     if (is_eeprom_chip_id_valid(pAd))
-        return 0;
+        return STATUS_OK;
     LOG(LOG_HW, LOG_ERROR, "vsmp_ee_flash_init(): invalid eeprom\n");
-    return 1;
+    return STATUS_FAIL;
 }
 
-int vsmp_nv_init(VSMP_ADAPTER *pAd)
+Status vsmp_nv_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "--> vsmp_nv_init\n");
     const bool whole = flash_bin_read(pAd, pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE) == EEPROM_SIZE;
     pAd->e2p_cur_mode = E2P_FLASH_MODE;
     pAd->chipCap.flash_image_loaded = TRUE;
     if (pAd->e2p_load_failed) // no memory: e2p_buffer keeps the old image
-        return 1;
+        return STATUS_FAIL;
     load_calibration_buffers(pAd, __func__, read_flash_calibration);
     set_e2p_source(pAd, E2P_SRC_FLASH, nullptr);
-    return whole && is_eeprom_chip_id_valid(pAd) ? 0 : load_replacement_eeprom_image(pAd);
+    return whole && is_eeprom_chip_id_valid(pAd) ? STATUS_OK : load_replacement_eeprom_image(pAd);
 }

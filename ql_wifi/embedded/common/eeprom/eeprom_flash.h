@@ -14,12 +14,12 @@ void flash_bin_write(const u8 *from, u32 offset, u32 length);
 
 // Functions of this store for chipOps. vsmp_nv_init loads the image from the flash. The other functions access the
 // image in memory.
-int vsmp_nv_init(VSMP_ADAPTER *);                               // returns 0, or 1 if no valid image was loaded
-int vsmp_ee_flash_read(VSMP_ADAPTER *, u16 offset, u16 *value); // returns TRUE if the word is blank: 0x0000 or 0xFFFF
-int vsmp_ee_flash_write(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or 1 if nothing was written
-// Returns TRUE if the bytes are blank: their bitwise OR is 0x00 or 0xFF.
-int vsmp_ee_flash_read_with_range(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
-int vsmp_ee_flash_write_with_range(VSMP_ADAPTER *, u16 offset, u16 length, const u8 *from);
+Status vsmp_nv_init(VSMP_ADAPTER *); // returns 0, or 1 if no valid image was loaded
+void vsmp_ee_flash_read(VSMP_ADAPTER *, u16 offset, u16 *value);
+Status vsmp_ee_flash_write(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or 1 if nothing was written
+// Returns true if the bytes are blank: their bitwise OR is 0x00 or 0xFF.
+bool vsmp_ee_flash_read_with_range(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
+Status vsmp_ee_flash_write_with_range(VSMP_ADAPTER *, u16 offset, u16 length, const u8 *from);
 
-// Replaces the image in memory. FALSE: nothing was replaced, because the driver has not read the flash yet.
-int vsmp_ee_flash_write_all(VSMP_ADAPTER *, const u8 *image);
+// Replaces the image in memory. False: nothing was replaced, because the driver has not read the flash yet.
+bool vsmp_ee_flash_write_all(VSMP_ADAPTER *, const u8 *image);

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-int e2p_get_word(const EepromState *store, u16 offset, u16 *value)
+bool e2p_get_word(const EepromState *store, u16 offset, u16 *value)
 {
     *value = 0xFFFF;
     if (is_inside_e2p_image(offset, 2))
@@ -15,13 +15,13 @@ int e2p_get_word(const EepromState *store, u16 offset, u16 *value)
     return *value == 0x0000 || *value == 0xFFFF;
 }
 
-int e2p_set_word(EepromState *store, u16 offset, u16 value)
+Status e2p_set_word(EepromState *store, u16 offset, u16 value)
 {
     if (!is_inside_e2p_image(offset, 2))
-        return 1;
+        return STATUS_FAIL;
     store->e2p_buffer[offset] = u8(value);
     store->e2p_buffer[offset + 1] = u8(value >> 8);
-    return 0;
+    return STATUS_OK;
 }
 
 bool is_e2p_image_empty(const u8 *image, s32 len)

@@ -101,22 +101,21 @@ void detect_eeprom_address_width(VSMP_ADAPTER *pAd)
 
 // Reads a word from the device, or from the image in memory if the device ends before the word. At an odd offset, the
 // two bytes are in different words of the device.
-int vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+void vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     if (!is_offset_in_serial_eeprom(pAd, offset + 1u)) {
         e2p_get_word(pAd, offset, value);
-        return 1;
+        return;
     }
     *value = read_serial_eeprom_word(pAd, offset / 2);
     if (offset % 2)
         *value = u16(*value >> 8 | read_serial_eeprom_word(pAd, offset / 2 + 1) << 8);
-    return 1;
 }
 
-int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+Status vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     if (!is_offset_in_serial_eeprom(pAd, offset + 1u) || e2p_set_word(pAd, offset, value) != 0)
-        return 1;
+        return STATUS_FAIL;
     const u32 word = offset / 2;
     const bool written =
         offset % 2 == 0
@@ -124,32 +123,33 @@ int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
             : write_serial_eeprom_word(pAd, word, u16((read_serial_eeprom_word(pAd, word) & 0xFF) | value << 8)) &&
                   write_serial_eeprom_word(pAd, word + 1,
                                            u16((read_serial_eeprom_word(pAd, word + 1) & 0xFF00) | value >> 8));
-    return written ? 0 : 1;
+    return written ? STATUS_OK : STATUS_FAIL;
 }
 
 // --- whole image -------------------------------------------------------------------------------------------------
-int vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
+Status vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
 {
     load_default_eeprom_image(pAd);
     for (u16 offset = 0; is_offset_in_serial_eeprom(pAd, offset); offset += 2) {
         u16 word;
         vsmp_ee_prom_read16(pAd, offset, &word);
-        e2p_set_word(pAd, offset, word);
+        // the image has no room for words behind its end
+        ignore_failure(e2p_set_word(pAd, offset, word));
     }
     set_e2p_source(pAd, E2P_SRC_EEPROM, nullptr);
-    return 0;
+    return STATUS_OK;
 }
 
-int vsmp_ee_write_to_prom(VSMP_ADAPTER *pAd)
+bool vsmp_ee_write_to_prom(VSMP_ADAPTER *pAd)
 {
     if (!pAd->e2p_source)
-        return FALSE;
+        return false;
     detect_eeprom_address_width(pAd);
     for (u16 offset = 0; is_offset_in_serial_eeprom(pAd, offset); offset += 2) {
         u16 word;
         e2p_get_word(pAd, offset, &word);
         if (vsmp_ee_prom_write16(pAd, offset, word) != 0)
-            return FALSE;
+            return false;
     }
-    return TRUE;
+    return true;
 }

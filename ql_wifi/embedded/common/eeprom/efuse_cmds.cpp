@@ -11,10 +11,10 @@
 #include <algorithm>
 #include <cstring>
 
-static int set_eFusedump_Proc(VSMP_ADAPTER *pAd, char *)
+static bool set_eFusedump_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!pAd->efuse_present)
-        return FALSE;
+        return false;
     for (u16 offset = 0; offset < (pAd->chipCap.efuse_map_end & ~1); offset += 2) {
         const u32 word = offset / 2;
         le16 value;
@@ -24,16 +24,16 @@ static int set_eFusedump_Proc(VSMP_ADAPTER *pAd, char *)
         LOG_PIECE(LOG_HW, LOG_OFF, "%04x ", u16(value));
     }
     LOG_PIECE(LOG_HW, LOG_OFF, "\n");
-    return TRUE;
+    return true;
 }
 
-static int set_eFuseGetFreeBlockCount_Proc(VSMP_ADAPTER *pAd, char *)
+static bool set_eFuseGetFreeBlockCount_Proc(VSMP_ADAPTER *pAd, char *)
 {
     u32 count;
     if (!pAd->efuse_present || eFuseGetFreeBlockCount(pAd, &count) != 0)
-        return FALSE;
+        return false;
     LOG(LOG_HW, LOG_OFF, "efuseFreeNumber = %d\n", count);
-    return TRUE;
+    return true;
 }
 
 // --- display of an image file ------------------------------------------------------------------------------------
@@ -66,18 +66,18 @@ static bool read_efuse_image_file(OS_FILE *file, const char *path, IMAGE_FILE *i
 
 // Private command "efuseLoadFromBin": prints an image file. The caller chooses the path, so only an administrator may
 // use the command, and only regular files are read.
-static int set_eFuseLoadFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool set_eFuseLoadFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 LONGEST_PATH = 127;
     const char *path = *value ? value : "VS64xxEEPROM.bin";
     if (!capable_net_admin() || std::strlen(path) > LONGEST_PATH)
-        return FALSE;
+        return false;
 
     LOG(LOG_HW, LOG_OFF, "FileName=%s\n", path);
     OS_FILE file;
     if (os_file_open(&file, path, T_O_RDONLY | T_O_NONBLOCK, 0) != 0) {
         LOG(LOG_HW, LOG_OFF, "--> Error opening file %s\n", path);
-        return FALSE;
+        return false;
     }
     IMAGE_FILE *image = os_alloc_zeroed<IMAGE_FILE>(pAd);
     const bool read = image && read_efuse_image_file(&file, path, image);
@@ -91,9 +91,9 @@ static int set_eFuseLoadFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- image in memory and in the eFuse ----------------------------------------------------------------------------
-static int Set_LoadEepromBufferFromEfuse_Proc(VSMP_ADAPTER *pAd, char *) { return vsmp_ee_load_from_efuse(pAd); }
+static bool Set_LoadEepromBufferFromEfuse_Proc(VSMP_ADAPTER *pAd, char *) { return vsmp_ee_load_from_efuse(pAd); }
 
-static int set_eFuseBufferModeWriteBack_Proc(VSMP_ADAPTER *pAd, char *)
+static bool set_eFuseBufferModeWriteBack_Proc(VSMP_ADAPTER *pAd, char *)
 {
     char efuse[] = "1";
     LOG(LOG_BF, LOG_TRACE, "%s::Write EEPROM buffer back to eFuse\n", __func__);
@@ -102,19 +102,19 @@ static int set_eFuseBufferModeWriteBack_Proc(VSMP_ADAPTER *pAd, char *)
 
 // Prints the eFuse, one block in each line. Each block needs a firmware command. The output ends when a command fails,
 // because all network configuration waits until this private command returns.
-static int show_efuseinfo_proc(VSMP_ADAPTER *pAd, char *)
+static bool show_efuseinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     for (u16 offset = 0; offset < EEPROM_SIZE; offset += EFUSE_BLOCK_SIZE) {
         u8 block[EFUSE_BLOCK_SIZE];
         u32 valid;
         if (QlCmdEfuseAccessRead(pAd, offset, block, &valid) != STATUS_OK)
-            return FALSE;
+            return false;
         LOG_PIECE(LOG_HW, LOG_OFF, "offset 0x%04x: ", offset);
         for (const u8 byte : block)
             LOG_PIECE(LOG_HW, LOG_OFF, "%02x ", valid ? byte : 0xFF);
         LOG_PIECE(LOG_HW, LOG_OFF, "\n");
     }
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -63,8 +63,8 @@ u32 write_information_elements(const FrameContext &, std::span<const ElementRow>
 // --- conditions -----------------------------------------------------------------------------------------------------
 bool uses_ht(const FrameContext &);
 bool has_ext_rates(const FrameContext &);
-bool uses_spectrum_management(const FrameContext &);         // true: the BSS is on 5 GHz and uses 802.11h
-bool uses_vht_and_spectrum_management(const FrameContext &); // true: the BSS is on 5 GHz and uses 802.11h and VHT
+bool uses_spectrum_management(const FrameContext &);         // True: the BSS is on 5 GHz and uses 802.11h
+bool uses_vht_and_spectrum_management(const FrameContext &); // True: the BSS is on 5 GHz and uses 802.11h and VHT
 // True: a channel switch is announced. wdev->channel is then already the new channel.
 bool announces_channel_switch(const FrameContext &);
 // True: a channel switch is announced together with the new operating class.

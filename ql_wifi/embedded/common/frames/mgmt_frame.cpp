@@ -58,7 +58,7 @@ FramePiece empty_mmie_if_protected(const WDEV &bss)
     return {proof, bss.SecConfig.PmfCfg.MFPC ? u32(sizeof proof) : 0};
 }
 
-int build_and_send_mgmt_frame(VSMP_ADAPTER *pAd, u8 queue, std::initializer_list<FramePiece> pieces)
+Status build_and_send_mgmt_frame(VSMP_ADAPTER *pAd, u8 queue, std::initializer_list<FramePiece> pieces)
 {
     u32 length = 0;
     for (const FramePiece &piece : pieces)
@@ -67,12 +67,12 @@ int build_and_send_mgmt_frame(VSMP_ADAPTER *pAd, u8 queue, std::initializer_list
     if (os_alloc_mem(pAd, &frame, length) != STATUS_OK)
         return STATUS_NO_RESOURCE;
     MakeOutgoingFrame(frame, pieces);
-    const int status = MiniportMMRequest(pAd, queue, frame, length);
+    const Status status = MiniportMMRequest(pAd, queue, frame, length);
     os_free_mem(frame);
     return status;
 }
 
-int send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &frame)
+Status send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &frame)
 {
     if (!frame.from.addr)
         return STATUS_FAIL;
@@ -82,7 +82,7 @@ int send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &fra
     return build_and_send_mgmt_frame(pAd, frame.queue, {{&header, sizeof header}, {&reason, sizeof reason}});
 }
 
-int send_action_frame(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const ActionFrame &action)
+Status send_action_frame(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const ActionFrame &action)
 {
     if (!from.addr)
         return STATUS_FAIL;
@@ -97,7 +97,7 @@ int send_action_frame(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const A
                                       bss ? empty_mmie_if_protected(*bss) : FramePiece{}});
 }
 
-int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const ActionFrame &action)
+Status send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const ActionFrame &action)
 {
     return send_action_frame(pAd, to->Addr, find_own_addresses_for_peer(pAd, to), action);
 }
@@ -111,7 +111,7 @@ WIRE_SIZE(QosNullFrame, 26);
 
 static constexpr u8 QOS_EOSP = 0x10;
 
-static int send_null_frame(VSMP_ADAPTER *pAd, u8 queue, QosNullFrame *frame, u8 fc1, u8 qos, u8 qos_control)
+static Status send_null_frame(VSMP_ADAPTER *pAd, u8 queue, QosNullFrame *frame, u8 fc1, u8 qos, u8 qos_control)
 {
     frame->header.fc0 = qos ? FC_QOS_NULL : FC_NULL_DATA;
     frame->header.fc1 = fc1;
@@ -130,20 +130,22 @@ void VsmpEnqueueNullFrame(VSMP_ADAPTER *pAd, const u8 *addr, u8 rate, u8 aid, u8
     QosNullFrame frame;
     MgtMacHeaderInit(pAd, &frame.header, {}, 0, addr, wdev.if_addr, wdev.bssid);
     LOG(LOG_MGMT, LOG_INFO, "send NULL Frame @%d Mbps to AID#%d...\n", RateIdToMbps[rate < 12 ? rate : 0], aid & 0x3F);
-    send_null_frame(pAd, QID_VO, &frame, FC1_FROM_DS, qos, u8(user_priority | (eosp ? QOS_EOSP : 0)));
+    // the next keep-alive follows
+    ignore_failure(send_null_frame(pAd, QID_VO, &frame, FC1_FROM_DS, qos, u8(user_priority | (eosp ? QOS_EOSP : 0))));
 }
 
-int ApCliVSMPSendNullFrame(VSMP_ADAPTER *pAd, u8, u8 qos, const MAC_TABLE_ENTRY *entry, u8 power_mgmt)
+bool ApCliVSMPSendNullFrame(VSMP_ADAPTER *pAd, u8, u8 qos, const MAC_TABLE_ENTRY *entry, u8 power_mgmt)
 {
     const FrameSender from = find_own_addresses_for_peer(pAd, entry);
     const bool closed = !entry->pApCli || entry->pApCli->wdev.PortSecured == PORT_NOT_SECURED ||
                         pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_NOT_SECURED;
     if (!from.addr || closed)
-        return FALSE;
+        return false;
     QosNullFrame frame;
     MgtMacHeaderInit(pAd, &frame.header, {}, 0, entry->Addr, from.addr, from.bssid);
-    send_null_frame(pAd, QID_BE, &frame, u8(FC1_TO_DS | (power_mgmt ? FC1_POWER_MGMT : 0)), qos, 0);
-    return TRUE;
+    // the next keep-alive follows
+    ignore_failure(send_null_frame(pAd, QID_BE, &frame, u8(FC1_TO_DS | (power_mgmt ? FC1_POWER_MGMT : 0)), qos, 0));
+    return true;
 }
 
 // --- requests to the state machines of the client links --------------------------------------------------------------

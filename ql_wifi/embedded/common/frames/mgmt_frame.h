@@ -36,7 +36,7 @@ FrameSender find_own_addresses_for_peer(const VSMP_ADAPTER *, const MAC_TABLE_EN
 FramePiece empty_mmie_if_protected(const WDEV &bss);
 
 // --- the send functions return 0, STATUS_NO_RESOURCE (no memory) or an error. queue: see MiniportMMRequest() ---------
-int build_and_send_mgmt_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);
+Status build_and_send_mgmt_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);
 
 struct DeauthOrDisassoc {
     FrameKind kind; // Deauth or Disassoc
@@ -45,7 +45,7 @@ struct DeauthOrDisassoc {
     u16 reason;
     u8 queue;
 };
-int send_deauth_or_disassoc_frame(VSMP_ADAPTER *, const DeauthOrDisassoc &);
+Status send_deauth_or_disassoc_frame(VSMP_ADAPTER *, const DeauthOrDisassoc &);
 
 struct ActionFrame {
     u8 category, action;
@@ -53,10 +53,10 @@ struct ActionFrame {
     u32 length;
     u8 queue;
 };
-int send_action_frame(VSMP_ADAPTER *, const u8 *to, FrameSender, const ActionFrame &);
-int send_action_frame(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *to, const ActionFrame &);
+Status send_action_frame(VSMP_ADAPTER *, const u8 *to, FrameSender, const ActionFrame &);
+Status send_action_frame(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *to, const ActionFrame &);
 template <class Body>
-int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category, u8 action, const Body &body)
+Status send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category, u8 action, const Body &body)
 {
     return send_action_frame(pAd, to, {category, action, &body, sizeof body});
 }
@@ -64,7 +64,7 @@ int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category,
 // VsmpEnqueueNullFrame() sends a null frame to a station of a BSS. ApCliVSMPSendNullFrame() sends one from a client
 // link or repeater client to the root access point.
 void VsmpEnqueueNullFrame(VSMP_ADAPTER *, const u8 *addr, u8 rate, u8 aid, u8 apidx, u8 qos, u8 eosp, u8 user_priority);
-int ApCliVSMPSendNullFrame(VSMP_ADAPTER *, u8 rate, u8 qos, const MAC_TABLE_ENTRY *, u8 power_mgmt);
+bool ApCliVSMPSendNullFrame(VSMP_ADAPTER *, u8 rate, u8 qos, const MAC_TABLE_ENTRY *, u8 power_mgmt);
 
 // --- requests to the state machines of the client links --------------------------------------------------------------
 struct MLME_ASSOC_REQ {

@@ -28,7 +28,7 @@ bool is_group_address(const u8 *addr) { return addr[0] & 1; }
 
 // --- requests of the driver to its management task ---------------------------------------------------------------
 
-int MlmeAddBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
+bool MlmeAddBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
 {
     const auto *request = static_cast<const ADDBA_REQ_MSG *>(msg);
     if (len != sizeof *request)
@@ -38,19 +38,19 @@ int MlmeAddBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
     else if (is_group_address(request->Addr))
         LOG(LOG_SEC, LOG_TRACE, "MlmeAddBAReqSanity fail - broadcast address not support BA\n");
     else
-        return TRUE;
-    return FALSE;
+        return true;
+    return false;
 }
 
-int MlmeDelBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
+bool MlmeDelBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
 {
     const auto *request = static_cast<const DELBA_REQ_MSG *>(msg);
     if (len != sizeof *request) {
         LOG(LOG_SEC, LOG_ERROR, "MlmeDelBAReqSanity fail - message lenght not correct.\n");
-        return FALSE;
+        return false;
     }
     if (request->Wcid >= MAX_LEN_OF_MAC_TABLE)
-        return FALSE;
+        return false;
     if (request->Wcid >= HcGetMaxStaNum(pAd))
         LOG(LOG_SEC, LOG_ERROR, "MlmeDelBAReqSanity fail - The peer Mac is not associated yet.\n");
     else if (request->TID >= 16)
@@ -58,123 +58,123 @@ int MlmeDelBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
     else if (!os_equal_mem(pAd->MacTab.Content[request->Wcid].Addr, request->Addr, ADDR_LEN))
         LOG(LOG_SEC, LOG_ERROR, "MlmeDelBAReqSanity fail - the peer addr dosen't exist.\n");
     else
-        return TRUE;
-    return FALSE;
+        return true;
+    return false;
 }
 
-int MlmeScanReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, SCAN_REQ *request)
+bool MlmeScanReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, SCAN_REQ *request)
 {
     if (len < sizeof *request)
-        return FALSE;
+        return false;
     os_move_mem(request, msg, sizeof *request);
     if (request->SsidLen > SSID_LEN_MAX)
-        return FALSE;
+        return false;
     const u8 type = request->ScanType;
     if (request->BssType < 3 && (type <= SCAN_2040_BSS_COEXIST || (type >= SCAN_PASSIVE && type <= SCAN_PASSIVE + 3)))
-        return TRUE;
+        return true;
     LOG(LOG_SEC, LOG_TRACE, "MlmeScanReqSanity fail - wrong BssType or ScanType\n");
-    return FALSE;
+    return false;
 }
 
-int MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *request)
+bool MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *request)
 {
     if (len < sizeof *request)
-        return FALSE;
+        return false;
     os_move_mem(request, msg, sizeof *request);
     if ((request->Alg == ALG_OPEN || request->Alg == ALG_SHARED) && !is_group_address(request->Addr))
-        return TRUE;
+        return true;
     LOG(LOG_SEC, LOG_TRACE, "MlmeAuthReqSanity fail - wrong algorithm\n");
-    return FALSE;
+    return false;
 }
 
-int MlmeAssocReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, MLME_ASSOC_REQ *request)
+bool MlmeAssocReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, MLME_ASSOC_REQ *request)
 {
     if (len < sizeof *request)
-        return FALSE;
+        return false;
     os_move_mem(request, msg, sizeof *request);
-    return TRUE;
+    return true;
 }
 
 // --- block-ack frames --------------------------------------------------------------------------------------------
 
 static constexpr u16 BA_IMMEDIATE = 0x2;
 
-int PeerAddBAReqActionSanity(VSMP_ADAPTER *, const void *msg, u32 len, u8 *addr2)
+bool PeerAddBAReqActionSanity(VSMP_ADAPTER *, const void *msg, u32 len, u8 *addr2)
 {
     const FrameView frame = view_of(msg, len);
     if (!frame.has(ADDBA_LEN)) {
         LOG(LOG_SEC, LOG_ERROR, "PeerAddBAReqActionSanity: ADDBA Request frame length size = %ld incorrect\n", len);
-        return FALSE;
+        return false;
     }
     os_move_mem(addr2, &frame.left[10], ADDR_LEN);
     const u16 parm = frame.get_le16(27);
     if (parm & BA_IMMEDIATE)
-        return TRUE;
+        return true;
     LOG(LOG_SEC, LOG_ERROR, "PeerAddBAReqActionSanity: ADDBA Request Ba Policy[%d] not support\n", parm >> 1 & 1);
     LOG(LOG_SEC, LOG_ERROR, "ADDBA Request. tid=%x, Bufsize=%x, AMSDUSupported=%x \n", parm >> 2 & 0xF, parm >> 6,
         parm & 1);
-    return FALSE;
+    return false;
 }
 
-int PeerAddBARspActionSanity(VSMP_ADAPTER *, const void *msg, u32 len)
+bool PeerAddBARspActionSanity(VSMP_ADAPTER *, const void *msg, u32 len)
 {
     const FrameView frame = view_of(msg, len);
     if (!frame.has(ADDBA_LEN)) {
         LOG(LOG_SEC, LOG_ERROR, "%s(): ADDBA Resp frame length incorrect(len=%ld)\n", __func__, len);
-        return FALSE;
+        return false;
     }
     if (frame.get_le16(29) & BA_IMMEDIATE)
-        return TRUE;
+        return true;
     LOG(LOG_SEC, LOG_ERROR, "%s(): ADDBA Resp Ba Policy[%d] not support\n", __func__, 0);
-    return FALSE;
+    return false;
 }
 
-int PeerDelBAActionSanity(VSMP_ADAPTER *pAd, u8 wcid, const void *, u32 len)
+bool PeerDelBAActionSanity(VSMP_ADAPTER *pAd, u8 wcid, const void *, u32 len)
 {
     return len == DELBA_LEN && wcid < HcGetMaxStaNum(pAd);
 }
 
 // --- authentication, deauthentication and disassociation ---------------------------------------------------------
 
-int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
+bool PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
 {
     const FrameView frame = view_of(msg, len);
     if (!frame.has(AUTH_LEN))
-        return FALSE;
+        return false;
     os_move_mem(auth->Addr2, &frame.left[10], ADDR_LEN);
     auth->Alg = frame.get_le16(24);
     auth->Seq = frame.get_le16(26);
     auth->Status = frame.get_le16(28);
     if (auth->Alg != ALG_OPEN && auth->Alg != ALG_SHARED) {
         LOG(LOG_SEC, LOG_TRACE, "PeerAuthSanity fail - wrong algorithm\n");
-        return FALSE;
+        return false;
     }
     if (auth->Seq < 1 || auth->Seq > (auth->Alg == ALG_OPEN ? 2 : 4)) {
         LOG(LOG_SEC, LOG_TRACE, "PeerAuthSanity fail - wrong Seg#\n");
-        return FALSE;
+        return false;
     }
     const bool refuses = auth->Seq == 2 && auth->Status != 0; // a refusal contains no challenge text
     if (auth->Alg == ALG_SHARED && (auth->Seq == 2 || auth->Seq == 3) && !refuses) {
         if (!frame.has(CHALLENGE_END))
-            return FALSE;
+            return false;
         os_move_mem(auth->Challenge, &frame.left[CHALLENGE_AT], sizeof auth->Challenge);
     }
-    return TRUE;
+    return true;
 }
 
-int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_DEAUTH *deauth)
+bool PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_DEAUTH *deauth)
 {
     const FrameView frame = view_of(msg, len);
     if (!frame.has(MIN_DEAUTH_LEN))
-        return FALSE;
+        return false;
     os_move_mem(deauth->Addr1, &frame.left[4], ADDR_LEN);
     os_move_mem(deauth->Addr2, &frame.left[10], ADDR_LEN);
     os_move_mem(deauth->Addr3, &frame.left[16], ADDR_LEN);
     deauth->Reason = frame.get_le16(24);
-    return TRUE;
+    return true;
 }
 
-int PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_DEAUTH *deauth)
+bool PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_DEAUTH *deauth)
 {
     return PeerDeauthSanity(pAd, msg, len, deauth);
 }
@@ -232,17 +232,17 @@ void forward_probe_request_to_wps_daemon(VSMP_ADAPTER *pAd, const u8 *addr1, con
 
 } // namespace
 
-int PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_REQ *request)
+bool PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_REQ *request)
 {
     os_zero_mem(request, sizeof *request);
     const FrameView frame = view_of(msg, len);
     if (!frame.has(PROBE_REQ_LEN))
-        return FALSE;
+        return false;
     os_move_mem(request->Addr2, &frame.left[10], ADDR_LEN);
     FrameView rest = frame.from(BODY_AT);
     FrameElement element = next_element(&rest);
     if (!element.valid() || element.id != IE_SSID || element.body.size() > SSID_LEN_MAX)
-        return FALSE;
+        return false;
     request->SsidLen = u8(element.body.size());
     os_move_mem(request->Ssid, element.body.data(), request->SsidLen);
 
@@ -265,10 +265,10 @@ int PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_R
     }
     if (wsc.len && !wsc.too_long)
         forward_probe_request_to_wps_daemon(pAd, &frame.left[4], *request, wsc);
-    return TRUE;
+    return true;
 }
 
-int ChannelSanity(VSMP_ADAPTER *pAd, u8 channel) { return IsChannelInList(pAd, channel); }
+bool ChannelSanity(VSMP_ADAPTER *pAd, u8 channel) { return IsChannelInList(pAd, channel); }
 
 u8 NetworkTypeInUseSanity(const BSS_ENTRY *bss)
 {

@@ -399,14 +399,14 @@ void store_wps_element(BeaconParser &b)
 
 } // namespace
 
-int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u32 len, u8 rx_channel,
-                                BCN_IE_LIST *list, u16 *elements_len, u8 (&elements)[MAX_VIE_LEN])
+bool PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u32 len, u8 rx_channel,
+                                 BCN_IE_LIST *list, u16 *elements_len, u8 (&elements)[MAX_VIE_LEN])
 {
     const FrameView frame{std::span(Elem->Msg).first(len < sizeof Elem->Msg ? len : sizeof Elem->Msg)};
     list->AironetCellPowerLimit = 0xFF;
     list->NewExtChannelOffset = EXT_CHANNEL_OFFSET_NONE;
     if (!frame.has(ELEMENTS_AT))
-        return FALSE;
+        return false;
     os_move_mem(list->Addr2, &frame.left[10], ADDR_LEN);
     os_move_mem(list->Bssid, &frame.left[16], ADDR_LEN);
     os_move_mem(list->TimeStamp, &frame.left[FIXED_AT], sizeof list->TimeStamp);
@@ -424,7 +424,7 @@ int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, 
     b.wsc_len = 0;
     const ParseStatus end = parse_beacon_elements(b, frame.from(ELEMENTS_AT));
     if (end == ParseStatus::Refuse)
-        return FALSE;
+        return false;
     if (end == ParseStatus::Element) {
         if (is_5g_channel(rx_channel) && !(b.seen & SEEN_CHANNEL)) {
             list->Channel = b.ht_channel ? b.ht_channel : rx_channel;
@@ -433,7 +433,7 @@ int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, 
         store_wps_element(b);
     }
     if (b.seen == SEEN_ALL && b.wsc_ok)
-        return TRUE;
+        return true;
     LOG(LOG_SEC, 5, "%s() - missing field, Sanity=0x%02x, bWscCheck=%d\n", SANITY, b.seen, b.wsc_ok);
-    return FALSE;
+    return false;
 }

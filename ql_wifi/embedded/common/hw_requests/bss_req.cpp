@@ -14,40 +14,40 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 
-int HW_UPDATE_BSSINFO(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
+Status HW_UPDATE_BSSINFO(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_BSSINFO, bss);
 }
 
-int HwCtrlUpdateBssInfo(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss)
+Status HwCtrlUpdateBssInfo(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss)
 {
     LOG(LOG_HW, LOG_TRACE, "%s::CmdThread", __func__);
     return AsicBssInfoUpdate(pAd, bss);
 }
 
-int HW_SET_SLOTTIME(VSMP_ADAPTER *pAd, u8 use_short, u8 channel, WDEV *wdev)
+Status HW_SET_SLOTTIME(VSMP_ADAPTER *pAd, u8 use_short, u8 channel, WDEV *wdev)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_SLOTTIME, SLOT_TIME_REQ{use_short, channel, wdev});
 }
 
 void set_slot_time(VSMP_ADAPTER *pAd, const SLOT_TIME_REQ &req) { AsicSetSlotTime(pAd, req.UseShort, req.Channel); }
 
-int HW_SET_RTS_THLD(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
+Status HW_SET_RTS_THLD(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{wdev, pkt_thld, len_thld});
 }
 
-int HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
+Status HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
 {
     return send_request_and_wait(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{wdev, pkt_thld, len_thld});
 }
 
-int set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req)
+Status set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req)
 {
     return AsicUpdateRtsThld(pAd, req.pWdev, u8(req.PktThld), req.LenThld);
 }
 
-int HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 type)
+Status HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 type)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_PBC, HWCMD_ID_SET_PBC_CTRL, PBC_REQ{wdev, entry, type});
 }
@@ -60,7 +60,7 @@ void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
 }
 
 // --- beacons ---------------------------------------------------------------------------------------------------------
-int HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
+Status HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
 }
@@ -93,7 +93,7 @@ void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)
     }
 }
 
-int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is_tim, u32 tim_pos, u32 csa_pos)
+Status HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is_tim, u32 tim_pos, u32 csa_pos)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_BCN_OFFLOAD,
                                  BCN_OFFLOAD_REQ{wdev_idx, len, enable, is_tim, tim_pos, csa_pos});
@@ -178,7 +178,7 @@ static void add_protection_modes(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
         LOG(LOG_HW, LOG_ERROR, "[ERROR] NOT Defined HT Protection!");
 }
 
-int HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
+Status HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
 {
     constexpr AsicOp update{"HwCtrlUpdateProtect", &ARCH_OPS::archUpdateProtect};
     const bool both_bands = pAd->CommonCfg.dbdc_mode;
@@ -192,8 +192,8 @@ int HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         add_protection_modes(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
 
-    int status = send_with_one_retry([&] { return update(pAd, &cfg[0]); });
+    Status status = send_with_one_retry([&] { return update(pAd, &cfg[0]); });
     if (both_bands)
-        status |= send_with_one_retry([&] { return update(pAd, &cfg[1]); });
+        status = first_failure(status, send_with_one_retry([&] { return update(pAd, &cfg[1]); }));
     return status;
 }

@@ -5,23 +5,23 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"
 
-int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *pAd)
+Status HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *pAd)
 {
     return HwCtrlEnqueueCmd(pAd,
                             {.CmdType = HWCMD_TYPE_LED, .CmdId = HWCMD_ID_NOP, .NeedWait = TRUE, .WaitTimeMs = 30'000});
 }
 
-static int do_nothing(VSMP_ADAPTER *, HWCTRL_REQ *) { return 0; }
+static Status do_nothing(VSMP_ADAPTER *, HWCTRL_REQ *) { return STATUS_OK; }
 
 constexpr u32 REG_EXP_ACK_TIME = 0x1380;
 template <u32 Value>
-static int write_expected_ack_time(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+static Status write_expected_ack_time(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     LOG(LOG_HW, LOG_TRACE,
         req->CmdId == HWCMD_ID_AP_ADJUST_EXP_ACK_TIME ? "CmdThread::CMDTHREAD_AP_ADJUST_EXP_ACK_TIME  "
                                                       : "CmdThread::CMDTHREAD_AP_RECOVER_EXP_ACK_TIME  ");
     reg_write(pAd, REG_EXP_ACK_TIME, Value);
-    return 0;
+    return STATUS_OK;
 }
 
 // --- LED ---------------------------------------------------------------------------------------------------------

@@ -8,18 +8,18 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 
-int HW_APCLI_BF_CAP_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+Status HW_APCLI_BF_CAP_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_CAP_CONFIG, *entry);
 }
 
-int update_client_bf_cap(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+Status update_client_bf_cap(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     AsicUpdateClientBfCap(pAd, static_cast<MAC_TABLE_ENTRY *>(req->pData));
-    return 0;
+    return STATUS_OK;
 }
 
-int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+Status HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_REPEATER_CONFIG, *entry);
 }
@@ -30,13 +30,13 @@ void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entr
     ignore_failure(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx));
 }
 
-int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
+Status HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
 {
     const u32 values[] = {first, second};
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_STA_BF_SOUNDING_ADJUST, values);
 }
 
-int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *pAd, u8 enable)
+Status HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *pAd, u8 enable)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_AP_TXBF_TX_APPLY, enable);
 }
@@ -51,7 +51,7 @@ static void change_pending_repeater_num(VSMP_ADAPTER *pAd, const WDEV *wdev, s32
 
 // Counts the repeater client as pending before the request is queued, because the thread may run the request before
 // this function returns.
-int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *addr)
+Status HW_ADD_REPT_ENTRY(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *addr)
 {
     ADD_REPT_REQ req{.pWdev = wdev};
     os_move_mem(req.Addr, addr, ADDR_LEN);
@@ -70,7 +70,7 @@ void add_rept_entry(VSMP_ADAPTER *pAd, const ADD_REPT_REQ &req)
     VSMPInsertRepeaterEntry(pAd, req.pWdev, req.Addr);
 }
 
-int HW_REMOVE_REPT_ENTRY(VSMP_ADAPTER *pAd, u8 link, u8 cli_idx)
+Status HW_REMOVE_REPT_ENTRY(VSMP_ADAPTER *pAd, u8 link, u8 cli_idx)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_REMOVE_REPT_ENTRY, REMOVE_REPT_REQ{link, cli_idx});
 }

@@ -11,20 +11,20 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
-int VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
+Status VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
     return send_request_and_wait(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_RADIO_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
 }
 
-int set_radio_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
+Status set_radio_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
-    const int refused = AsicRadioOnOffCtrl(pAd, req.Band, req.On == RADIO_CTRL_ON);
+    const Status refused = AsicRadioOnOffCtrl(pAd, req.Band, req.On == RADIO_CTRL_ON);
     return refused ? HWCTRL_STATUS_FAIL : HWCTRL_STATUS_OK;
 }
 
-int VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
+Status VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
-    const int status =
+    const Status status =
         queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_GREENAP_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
     if (status != HWCTRL_STATUS_OK)
         LOG(LOG_PROTO, LOG_ERROR, "%s::Failed to enqueue cmd", __func__);
@@ -39,23 +39,23 @@ void set_green_ap_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
         HcSetGreenAPActiveByBand(pAd, req.Band, !on);
 }
 
-int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd)
+Status VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd)
 {
     return queue_request_without_data(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF);
 }
 
 // Queues an internal command that switches the radios off. This handler can't do that itself: it would have to wait for
 // other requests, which run on this same thread.
-int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
+Status HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
     LOG(LOG_HW, LOG_ERROR, "%s:", __func__);
-    const int status = VSEnqueueInternalCmd(pAd, CMDTHREAD_THERMAL_RADIO_OFF, nullptr, 0);
+    const Status status = VSEnqueueInternalCmd(pAd, CMDTHREAD_THERMAL_RADIO_OFF, nullptr, 0);
     if (status)
         LOG(LOG_HW, LOG_ERROR, "%s: the radio stays on, status %d", __func__, status);
     return status;
 }
 
-static int disable_radios_on_overheat(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+static Status disable_radios_on_overheat(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     u32 done = 0; // bit n: band n has been handled
     for (WDEV *wdev : pAd->wdev_list) {
@@ -66,12 +66,12 @@ static int disable_radios_on_overheat(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
             LOG(LOG_HW, LOG_ERROR, "thermal_radio_off: the radio of wdev_idx %d stays on", wdev->wdev_idx);
         done |= band;
     }
-    return 0;
+    return STATUS_OK;
 }
 
 const CMD_HDLR_ROW hw_ctrl_commands[] = {{CMDTHREAD_THERMAL_RADIO_OFF, disable_radios_on_overheat}, {CMDTHREAD_END}};
 
-int VSMP_GET_TEMPERATURE(VSMP_ADAPTER *pAd, u32 *temperature)
+Status VSMP_GET_TEMPERATURE(VSMP_ADAPTER *pAd, u32 *temperature)
 {
     *temperature = 0;
     return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
@@ -81,47 +81,52 @@ int VSMP_GET_TEMPERATURE(VSMP_ADAPTER *pAd, u32 *temperature)
                                   .RspBufLen = sizeof *temperature});
 }
 
-int respond_with_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+Status respond_with_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     u32 temperature = 0;
-    const int status = QlCmdGetThermalSensorResult(pAd, 0, &temperature);
+    const Status status = QlCmdGetThermalSensorResult(pAd, 0, &temperature);
     if (status == 0)
         HwCtrlRespond(pAd, req, &temperature, sizeof temperature);
     return status;
 }
 
 // --- counters --------------------------------------------------------------------------------------------------------
-int VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *pAd)
+Status VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *pAd)
 {
     return HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_RAW_COUNTER, 0, nullptr);
 }
 
-int HwCtrlUpdateRawCounters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
+Status HwCtrlUpdateRawCounters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
     LOG(LOG_HW, LOG_INFO, "%s(line:%d)", __func__, __LINE__);
-    return NICUpdateRawCounters(pAd);
+    NICUpdateRawCounters(pAd);
+    return STATUS_OK;
 }
 
-int NICUpdateRawCountersNew(VSMP_ADAPTER *pAd)
+Status NICUpdateRawCountersNew(VSMP_ADAPTER *pAd)
 {
-    const int status = HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_RAW_COUNTER, HWCMD_ID_NIC_UPDATE_RAW_COUNTERS, 0, nullptr);
+    const Status status = HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_RAW_COUNTER, HWCMD_ID_NIC_UPDATE_RAW_COUNTERS, 0, nullptr);
     if (status != HWCTRL_STATUS_OK)
         LOG(LOG_PROTO, LOG_ERROR, "%s::Failed to enqueue cmd", __func__);
     return status;
 }
 
-int update_raw_counters(VSMP_ADAPTER *pAd, HWCTRL_REQ *) { return NICUpdateRawCounters(pAd); }
+Status update_raw_counters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
+{
+    NICUpdateRawCounters(pAd);
+    return STATUS_OK;
+}
 
-int VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *pAd) { return queue_request_without_data(pAd, HWCMD_ID_SET_UPDATE_RSSI); }
+Status VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *pAd) { return queue_request_without_data(pAd, HWCMD_ID_SET_UPDATE_RSSI); }
 
-int update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
+Status update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
     RssiUpdate(pAd);
-    return 0;
+    return STATUS_OK;
 }
 
 // --- airtime ---------------------------------------------------------------------------------------------------------
-int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+Status VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return queue_asic_request(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, vow_group_of(entry)});
 }
@@ -133,7 +138,7 @@ void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
     ignore_failure(vow_set_client(pAd, req.Group, req.Wcid));
 }
 
-int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
+Status VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
 {
     return queue_asic_request(pAd, HWCMD_ID_SET_STA_DWRR_QUANTUM, DWRR_QUANTUM_REQ{restore, quantum});
 }
@@ -146,6 +151,6 @@ void HwCtrlSetStaDWRRQuantum(VSMP_ADAPTER *pAd, const DWRR_QUANTUM_REQ &req)
         vow_restore_quanta(pAd);
     else
         os_fill_mem(cfg.vow_sta_dwrr_quantum, VOW_WATF_LEVEL_NUM, req.Quantum);
-    const int status = vow_set_sta(pAd, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
+    const Status status = vow_set_sta(pAd, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
     LOG(LOG_HW, LOG_TRACE, "\33[31m%s: ret %d\33[m", __func__, status);
 }

@@ -137,7 +137,7 @@ static bool abandon_request(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
     return true;
 }
 
-static int wait_for_request_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWCTRL_REQ_DESC &desc)
+static Status wait_for_request_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWCTRL_REQ_DESC &desc)
 {
     const u32 ticks = VSMPMsecsToJiffies(desc.WaitTimeMs ? desc.WaitTimeMs : DEFAULT_WAIT_MS);
     if (!wait_for_completion_timeout(req->CmdDone, ticks) && abandon_request(pAd->HwCtrl, req)) {
@@ -145,7 +145,7 @@ static int wait_for_request_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWCTRL
             desc.CmdId);
         return HWCTRL_STATUS_FAIL;
     }
-    const int status = req->Ran ? HWCTRL_STATUS_OK : HWCTRL_STATUS_FAIL;
+    const Status status = req->Ran ? HWCTRL_STATUS_OK : HWCTRL_STATUS_FAIL;
     free_request(pAd->HwCtrl, req);
     return status;
 }
@@ -181,7 +181,7 @@ static bool is_card_gone(VSMP_ADAPTER *pAd, const char *caller)
     return true;
 }
 
-int HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
+Status HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
 {
     const void *data = desc.DataLen ? desc.pData : nullptr;
     if (is_card_gone(pAd, __func__)) {
@@ -202,15 +202,15 @@ int HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
     return desc.NeedWait ? wait_for_request_end(pAd, req, desc) : HWCTRL_STATUS_OK;
 }
 
-int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *pAd, u32 type, u32 id, u32 data_len, const void *data)
+Status HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *pAd, u32 type, u32 id, u32 data_len, const void *data)
 {
-    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = type, .CmdId = id, .pData = data, .DataLen = data_len});
+    const Status status = HwCtrlEnqueueCmd(pAd, {.CmdType = type, .CmdId = id, .pData = data, .DataLen = data_len});
     if (status != HWCTRL_STATUS_OK)
         LOG(LOG_PROTO, LOG_ERROR, "%s::Failed Ret(%d) CmdId(%d)", __func__, status, id);
     return status;
 }
 
-int HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
+Status HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
 {
     if (is_card_gone(pAd, __func__))
         return HWCTRL_STATUS_FAIL;
@@ -227,7 +227,8 @@ int HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
 void AsicUpdateProtect(VSMP_ADAPTER *pAd)
 {
     if (!ate_running(pAd))
-        HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
+        // fails only if the card is gone
+        ignore_failure(HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT));
 }
 
 void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u32 len)
@@ -237,7 +238,7 @@ void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u3
         os_move_mem(req->pRspBuf, rsp, std::min(len, req->RspBufLen));
 }
 
-int log_short_request(const HWCTRL_REQ *req, u32 expected)
+Status log_short_request(const HWCTRL_REQ *req, u32 expected)
 {
     LOG(LOG_HW, LOG_ERROR, "CMD %u Type %u has %u bytes of data, not %u", req->CmdId, req->CmdType, req->DataLen,
         expected);
@@ -295,7 +296,8 @@ static void run_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
     }
 
     req->Ran = 1;
-    row->CmdHdlr(pAd, req);
+    // handlers give their result to a waiting sender, and send_cmd() logs refused commands
+    ignore_failure(row->CmdHdlr(pAd, req));
     if (req->CallbackFun)
         req->CallbackFun(pAd, req->CallbackArg);
 }
@@ -345,7 +347,7 @@ static void reset_request_block(HWCTRL_BLOCK &ctl)
     completion_init(ctl.SerDone);
 }
 
-static int start_request_thread(VSMP_ADAPTER *pAd)
+static Status start_request_thread(VSMP_ADAPTER *pAd)
 {
     if (!alloc_request_reserve(pAd)) {
         LOG(LOG_HW, LOG_ERROR, "%s: no memory to set aside for requests", "HwCtrlInit");
@@ -358,10 +360,10 @@ static int start_request_thread(VSMP_ADAPTER *pAd)
     return HWCTRL_STATUS_OK;
 }
 
-int HwCtrlInit(VSMP_ADAPTER *pAd)
+Status HwCtrlInit(VSMP_ADAPTER *pAd)
 {
     reset_request_block(pAd->HwCtrl);
-    const int status = start_request_thread(pAd);
+    const Status status = start_request_thread(pAd);
     if (status == HWCTRL_STATUS_OK)
         ser_init(pAd); // if the recovery thread doesn't start, the chip can't recover from errors, but all else works
     else
@@ -375,7 +377,8 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
     close_task_queue(ctl.Queue, CMDQ_EXITING);
     ser_exit(pAd);
     complete(ctl.SerDone); // wakes threads that wait for the end of an error recovery
-    stop_task(&ctl.Queue.task);
+    // fails only if the thread has ended already
+    ignore_failure(stop_task(&ctl.Queue.task));
 
     while (HWCTRL_REQ *req = dequeue_element(ctl.Queue))
         end_request(pAd, req);
@@ -383,7 +386,7 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
 }
 
 // --- statistics --------------------------------------------------------------------------------------------------
-int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *pAd, char *)
+bool Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_ANY, LOG_OFF, "\tHwCtrlTask Totaol Ref. Cnt: %d", pAd->HwCtrl.TotalCnt);
     LOG(LOG_ANY, LOG_OFF, "\tHwCtrlTask CMD Statistic:");
@@ -394,7 +397,7 @@ int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_ANY, LOG_OFF, "\tHwCtrlTask Flag Statistic:");
     for (const HWCTRL_FLAG_ROW *row = hw_ctrl_flags; row->FlagId != HWCTRL_FLAG_END; row++)
         LOG(LOG_ANY, LOG_OFF, "\tFLAGID: %d, Handler: %p, RfCnt: %d", row->FlagId, row->FlagHdlr, row->RfCnt);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {{"hwctrl", Show_HwCtrlStatistic_Proc}};

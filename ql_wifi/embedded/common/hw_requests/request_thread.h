@@ -19,7 +19,7 @@
 
 #include <type_traits>
 
-int HwCtrlInit(VSMP_ADAPTER *); // returns 0, or 1 if the thread did not start or there was no memory
+Status HwCtrlInit(VSMP_ADAPTER *); // returns 0, or 1 if the thread did not start or there was no memory
 void HwCtrlExit(VSMP_ADAPTER *);
 
 // Queues a request with a copy of its data. If the data points to allocated memory, the handler frees this memory. If
@@ -29,11 +29,11 @@ void HwCtrlExit(VSMP_ADAPTER *);
 // - HWCTRL_STATUS_FAIL: the card is gone, the queue refused the request, its handler was never called, or the wait
 //   timed out. After a timeout the handler may still run.
 // - HWCTRL_STATUS_NO_RESOURCE: there was no memory.
-int HwCtrlEnqueueCmd(VSMP_ADAPTER *, HWCTRL_REQ_DESC);
+Status HwCtrlEnqueueCmd(VSMP_ADAPTER *, HWCTRL_REQ_DESC);
 // queues a request and doesn't wait for its handler; logs a failure
-int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data);
+Status HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data);
 template <class Record>
-int queue_hw_ctrl_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
+Status queue_hw_ctrl_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
     return HW_CTRL_BASIC_ENQ(pAd, type, id, sizeof record, &record);
 }
@@ -41,23 +41,23 @@ int queue_hw_ctrl_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &rec
 // Queues a request whose handler returns a status, and waits up to 2 s for this handler. Returns the handler's status
 // (0: success), or the error of HwCtrlEnqueueCmd().
 template <class Record>
-int send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
+Status send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
-    int answer = HWCTRL_STATUS_FAIL;
-    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = type,
-                                              .CmdId = id,
-                                              .NeedWait = TRUE,
-                                              .WaitTimeMs = 2000,
-                                              .pData = &record,
-                                              .DataLen = sizeof record,
-                                              .pRspBuf = &answer,
-                                              .RspBufLen = sizeof answer});
+    Status answer = HWCTRL_STATUS_FAIL;
+    const Status status = HwCtrlEnqueueCmd(pAd, {.CmdType = type,
+                                                 .CmdId = id,
+                                                 .NeedWait = TRUE,
+                                                 .WaitTimeMs = 2000,
+                                                 .pData = &record,
+                                                 .DataLen = sizeof record,
+                                                 .pRspBuf = &answer,
+                                                 .RspBufLen = sizeof answer});
     return status == HWCTRL_STATUS_OK ? answer : status;
 }
 
 // Sets flags, for each of which the thread then calls a handler. Doesn't wait for the handlers. If a flag is set twice
 // before the thread runs, its handler is called once.
-int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
+Status HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
 // Requests an update of the protection on all bands, and doesn't wait for it. Does nothing in test mode.
 void AsicUpdateProtect(VSMP_ADAPTER *);
 
@@ -66,12 +66,12 @@ void AsicUpdateProtect(VSMP_ADAPTER *);
 // because the buffer may then be gone.
 void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
 
-int log_short_request(const HWCTRL_REQ *, u32 expected);
+Status log_short_request(const HWCTRL_REQ *, u32 expected);
 
 // Calls a request's handler with the record that the sender filled. If the handler returns a status, a waiting sender
 // gets this status.
 template <class Record, auto Handler>
-int handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+Status handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     if (req->DataLen < sizeof(Record))
         return log_short_request(req, sizeof(Record));
@@ -80,7 +80,7 @@ int handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
         Handler(pAd, record);
         return HWCTRL_STATUS_OK;
     } else {
-        const int status = Handler(pAd, record);
+        const Status status = Handler(pAd, record);
         HwCtrlRespond(pAd, req, &status, sizeof status);
         return status;
     }
@@ -95,4 +95,4 @@ extern HWCTRL_TABLE_ROW asic_requests[], key_requests[], led_requests[], wtbl_re
     wifi_sys_requests[], tx_statistic_requests[], pbc_requests[], rts_requests[];
 extern HWCTRL_FLAG_ROW hw_ctrl_flags[]; // ends with a row of HWCTRL_FLAG_END
 
-int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *, char *value);
+bool Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *, char *value);

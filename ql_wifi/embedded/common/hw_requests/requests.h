@@ -7,7 +7,7 @@
 // Queues a request of type HWCMD_TYPE_ASIC. Unlike queue_hw_ctrl_request(), this function logs no failure. It waits up
 // to wait_ms for the handler, or not at all if wait_ms is 0.
 template <class Record>
-int queue_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait_ms = 0)
+Status queue_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait_ms = 0)
 {
     return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
                                   .CmdId = id,
@@ -17,7 +17,7 @@ int queue_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait
                                   .DataLen = sizeof record});
 }
 
-inline int queue_request_without_data(VSMP_ADAPTER *pAd, u32 id)
+inline Status queue_request_without_data(VSMP_ADAPTER *pAd, u32 id)
 {
     return HwCtrlEnqueueCmd(pAd, {HWCMD_TYPE_ASIC, id});
 }
@@ -53,7 +53,7 @@ struct TX_STATISTIC_REQ {
 };
 void add_sta_entry(VSMP_ADAPTER *, const STA_ENTRY_REQ &);
 void delete_wcid_from_chip(VSMP_ADAPTER *, const u32 &);
-int set_aad_om(VSMP_ADAPTER *, const AAD_OM_REQ &);
+Status set_aad_om(VSMP_ADAPTER *, const AAD_OM_REQ &);
 void install_or_remove_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &);
 void update_iveiv(VSMP_ADAPTER *, const IVEIV_REQ &);
 void update_wcid_attr(VSMP_ADAPTER *, const WCID_ATTR_REQ &);
@@ -75,9 +75,9 @@ struct PBC_REQ {
     MAC_TABLE_ENTRY *pEntry;
     u8 Type;
 };
-int HwCtrlUpdateBssInfo(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &);
+Status HwCtrlUpdateBssInfo(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &);
 void set_slot_time(VSMP_ADAPTER *, const SLOT_TIME_REQ &);
-int set_rts_thld(VSMP_ADAPTER *, const RTS_THLD_REQ &);
+Status set_rts_thld(VSMP_ADAPTER *, const RTS_THLD_REQ &);
 void control_packet_budget(VSMP_ADAPTER *, const PBC_REQ &);
 struct BEACON_UPDATE_REQ {
     WDEV *pWdev;
@@ -99,19 +99,19 @@ struct TX_BURST_REQ {
     u16 Txop;
     u8 Enable;
 };
-int HwCtrlSetTxBurst(VSMP_ADAPTER *, const TX_BURST_REQ &);
+Status HwCtrlSetTxBurst(VSMP_ADAPTER *, const TX_BURST_REQ &);
 
 // --- radio_req.cpp ---------------------------------------------------------------------------------------------------
 struct BAND_SWITCH_REQ {
     u8 Band, On;
 };
-int set_radio_enabled(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
+Status set_radio_enabled(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
 void set_green_ap_enabled(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
-int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *, HWCTRL_REQ *);
-int respond_with_temperature(VSMP_ADAPTER *, HWCTRL_REQ *);
-int HwCtrlUpdateRawCounters(VSMP_ADAPTER *, HWCTRL_REQ *);
-int update_raw_counters(VSMP_ADAPTER *, HWCTRL_REQ *);
-int update_rssi(VSMP_ADAPTER *, HWCTRL_REQ *);
+Status HwCtrlThermalProtRadioOff(VSMP_ADAPTER *, HWCTRL_REQ *);
+Status respond_with_temperature(VSMP_ADAPTER *, HWCTRL_REQ *);
+Status HwCtrlUpdateRawCounters(VSMP_ADAPTER *, HWCTRL_REQ *);
+Status update_raw_counters(VSMP_ADAPTER *, HWCTRL_REQ *);
+Status update_rssi(VSMP_ADAPTER *, HWCTRL_REQ *);
 struct STA_DWRR_REQ {
     u8 Wcid, Group;
 };
@@ -129,7 +129,7 @@ struct ADD_REPT_REQ {
 struct REMOVE_REPT_REQ {
     u8 Link, CliIdx;
 };
-int update_client_bf_cap(VSMP_ADAPTER *, HWCTRL_REQ *);
+Status update_client_bf_cap(VSMP_ADAPTER *, HWCTRL_REQ *);
 void convert_cloned_sta_to_normal(VSMP_ADAPTER *, const MAC_TABLE_ENTRY &);
 void set_tx_beamforming_enabled(VSMP_ADAPTER *, const u8 &);
 void uncount_pending_repeater_client(VSMP_ADAPTER *, const void *);

@@ -20,7 +20,7 @@
 
 static constexpr u32 LONG_WAIT_MS = 2000;
 
-int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr, u8 is_group, u8 is_reset)
+Status VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr, u8 is_group, u8 is_reset)
 {
     STA_ENTRY_REQ req{.Wcid = wcid, .IsGroup = is_group, .IsReset = is_reset};
     os_move_mem(req.Addr, addr, ADDR_LEN);
@@ -41,7 +41,7 @@ void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
         disconnect_refused_station(pAd, u8(req.Wcid));
 }
 
-int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
+Status HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_DEL_ASIC_WCID, wcid);
 }
@@ -52,19 +52,19 @@ void delete_wcid_from_chip(VSMP_ADAPTER *pAd, const u32 &wcid)
         ignore_failure(AsicDelWcidTab(pAd, u8(wcid))); // AsicDelWcidTab() has already tried twice
 }
 
-int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
+Status HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
 }
 
-int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
+Status HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
 {
     return send_request_and_wait(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
 }
 
-int set_aad_om(VSMP_ADAPTER *pAd, const AAD_OM_REQ &req) { return AsicSetWcidAAD_OM(pAd, u8(req.Wcid), req.On); }
+Status set_aad_om(VSMP_ADAPTER *pAd, const AAD_OM_REQ &req) { return AsicSetWcidAAD_OM(pAd, u8(req.Wcid), req.On); }
 
-int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
+Status HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 {
     SEC_KEY_REQUEST request = *key;
     if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE) {
@@ -95,7 +95,7 @@ void update_wcid_attr(VSMP_ADAPTER *pAd, const WCID_ATTR_REQ &req)
 
 void insert_tr_entry(VSMP_ADAPTER *pAd, const TR_INSERT_REQ &req) { TRTableInsertEntry(pAd, req.Wcid, req.pEntry); }
 
-int HW_SET_BA_REC(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type)
+Status HW_SET_BA_REC(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_BA_REC,
                                  BA_REC_REQ{wcid, tid, win_size, is_add, session_type, sn});
@@ -114,17 +114,17 @@ void HwCtrlSetBaRec(VSMP_ADAPTER *pAd, const BA_REC_REQ &req)
         BARecSessionTearDown(pAd, req.Wcid, req.Tid, FALSE);
 }
 
-int HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
+Status HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): Field = 0x%x, Wcid = %d", __func__, fields, wcid);
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
 }
 
-int query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
+Status query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return STATUS_FAIL;
-    const int status = QlCmdGetTxStatistic(pAd, fields, wcid, reply);
+    const Status status = QlCmdGetTxStatistic(pAd, fields, wcid, reply);
     if (status != STATUS_OK || !(fields & TX_STATISTIC_COUNTS))
         return status;
     const u32 sent = reply->total, failed = reply->failed;
@@ -145,14 +145,14 @@ int query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATIS
     return STATUS_OK;
 }
 
-int update_tx_totals(VSMP_ADAPTER *pAd)
+Status update_tx_totals(VSMP_ADAPTER *pAd)
 {
     constexpr u8 all_stations = 0;
     TX_STATISTIC sent;
     os_zero_mem(&sent, sizeof sent);
     if (!pAd->chipCap.fw_rate_adapt) // the driver adapts the rates, and AsicTxCntUpdate() counts the frames
         return STATUS_OK;
-    if (const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
+    if (const Status status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
         return status;
     const u32 failed = std::min<u32>(sent.failed, sent.total);
     pAd->TxSuccessCount += sent.total - failed;

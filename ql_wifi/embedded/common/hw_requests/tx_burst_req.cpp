@@ -14,7 +14,7 @@ static constexpr u32 BURST_HW_AC = 1; // the chip's index of best effort, which 
 
 static u16 burst_txop(const VSMP_ADAPTER *pAd) { return pAd->ExtTxBurst ? EXT_BURST_TXOP : BURST_TXOP; }
 
-int HW_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable)
+Status HW_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable)
 {
     if (!wdev)
         return HWCTRL_STATUS_OK;
@@ -26,7 +26,7 @@ int HW_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop,
 
 // Merges the TX bursts of all interfaces that use this EDCA set, and sends the TXOP of the burst with the highest
 // priority to the chip.
-static int apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
+static Status apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 {
     u32 prios = 0;
     u16 txop[TX_BURST_PRIO_NUM] = {};
@@ -49,7 +49,7 @@ static int apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
     return AsicSetWmmParam(pAd, edca->WmmSet, BURST_HW_AC, WMM_PARAM_TXOP, txop[highest]);
 }
 
-int HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
+Status HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
 {
     if (!req.pWdev || req.Priority >= TX_BURST_PRIO_NUM)
         return HWCTRL_STATUS_FAIL;
@@ -83,5 +83,6 @@ void set_wdev_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
                            .Enable = enable};
     LOG(LOG_HW, LOG_TRACE, "<caller: %pS>\n -%s: prio=%x, level=%x, enable=%x", __builtin_return_address(0),
         "set_link_tx_burst", req.Priority, req.Txop, enable);
-    HwCtrlSetTxBurst(pAd, req);
+    // a refused setting only costs throughput
+    ignore_failure(HwCtrlSetTxBurst(pAd, req));
 }

@@ -107,7 +107,7 @@ static bool is_radio_on_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;
 }
 
-int send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BSS_INFO_ARGUMENT &kept = wdev->bss_info_argument;
     const auto [broadcast, multicast] = current_group_rates(pAd, wdev);
@@ -122,7 +122,7 @@ int send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
     // confirmation.
     if (kept.State != BSS_INFO_STATE_ACTIVE_ACKED || !info.BssInfoFeature)
         return STATUS_OK;
-    if (const int status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, info); }))
+    if (const Status status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, info); }))
         return status;
     kept.BcTransmit = broadcast;
     kept.McTransmit = multicast;
@@ -130,7 +130,7 @@ int send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
     return STATUS_OK;
 }
 
-int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
+void BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const BSS_KIND &kind = bss_kind(wdev->wdev_type);
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
@@ -156,7 +156,6 @@ int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.McTransmit = multicast;
     bss.Radio = bss_radio_of(wdev);
     bss.State = BSS_INFO_STATE_INACTIVE;
-    return TRUE;
 }
 
 u8 BssInfoArgumentUnLink(VSMP_ADAPTER *pAd, WDEV *wdev)

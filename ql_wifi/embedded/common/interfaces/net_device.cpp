@@ -15,14 +15,14 @@
 static constexpr int DEV_NUMBER_MAX = 31;
 
 // --- creation --------------------------------------------------------------------------------------------------------
-int VsmpOSNetDevAlloc(NetDevice **net_dev, u32 priv_size)
+Status VsmpOSNetDevAlloc(NetDevice **net_dev, u32 priv_size)
 {
     LOG(LOG_OS, LOG_TRACE, "Allocate a net device with private data size=%d!", priv_size);
     *net_dev = kern::netdev_alloc(priv_size);
     return *net_dev ? STATUS_OK : STATUS_FAIL;
 }
 
-int VsmpOSNetDevOpsAlloc(kern::NetDeviceOps **ops)
+Status VsmpOSNetDevOpsAlloc(kern::NetDeviceOps **ops)
 {
     *ops = static_cast<kern::NetDeviceOps *>(VsmpOsVmalloc(sizeof **ops));
     if (!*ops)
@@ -109,7 +109,7 @@ static void install_net_device_hook(NetDevice *net_dev, const NET_DEV_HOOK &hook
     os_move_mem(net_dev->dev_addr, hook.dev_addr, ADDR_LEN);
 }
 
-int VsmpOSNetDevAttach(u8 op_mode, NetDevice *net_dev, const NET_DEV_HOOK *hook)
+Status VsmpOSNetDevAttach(u8 op_mode, NetDevice *net_dev, const NET_DEV_HOOK *hook)
 {
     LOG(LOG_OS, LOG_TRACE, "VsmpOSNetDevAttach()--->");
     kern::carrier_off(net_dev); // the device has no carrier until it is up
@@ -118,7 +118,7 @@ int VsmpOSNetDevAttach(u8 op_mode, NetDevice *net_dev, const NET_DEV_HOOK *hook)
         install_net_device_hook(net_dev, *hook, op_mode);
     const int refused =
         hook && hook->lock_held ? kern::netdev_register_locked(net_dev) : kern::netdev_register(net_dev);
-    const int ret = refused ? STATUS_FAIL : STATUS_OK;
+    const Status ret = refused ? STATUS_FAIL : STATUS_OK;
     LOG(LOG_OS, LOG_TRACE, "<---VsmpOSNetDevAttach(), ret=%d", ret);
     return ret;
 }

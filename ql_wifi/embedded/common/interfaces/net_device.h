@@ -5,9 +5,9 @@
 
 NetDevice *VsmpOSNetDevCreate(s32 row, u32 *ioctl_if, int type, int first_num, u32 priv_size, const char *prefix);
 NetDevice *VsmpPhyNetDevMainCreate(VSMP_ADAPTER *);
-int VsmpOSNetDevAlloc(NetDevice **, u32 priv_size);
-int VsmpOSNetDevOpsAlloc(kern::NetDeviceOps **);
-int VsmpOSNetDevAttach(u8 op_mode, NetDevice *, const NET_DEV_HOOK *);
+Status VsmpOSNetDevAlloc(NetDevice **, u32 priv_size);
+Status VsmpOSNetDevOpsAlloc(kern::NetDeviceOps **);
+Status VsmpOSNetDevAttach(u8 op_mode, NetDevice *, const NET_DEV_HOOK *);
 void VsmpOSNetDevDetach(NetDevice *); // the caller holds the RTNL lock
 void VsmpOSNetDevFree(NetDevice *);
 // Removes the network device of an additional BSS or of a client link. Closes the device first if it is up.

@@ -66,7 +66,7 @@ static void print_interface_radio_settings(const VSMP_ADAPTER *pAd, const WDEV *
     LOG(LOG_CFG, LOG_OFF, "bw\t: %s\n", NAME(bw_2_str, wlan_operate_get_bw(wdev)).text);
 }
 
-static int show_radio_info_proc(VSMP_ADAPTER *pAd, char *)
+static bool show_radio_info_proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_OFF, "==========BBP radio information==========\n");
     LOG(LOG_CFG, LOG_OFF, "DBDCEn\t: %s\n", pAd->CommonCfg.dbdc_mode ? "Enable" : "Disable");
@@ -79,10 +79,10 @@ static int show_radio_info_proc(VSMP_ADAPTER *pAd, char *)
         LOG(LOG_CFG, LOG_OFF, "==========wdev(%d)==========\n", slot);
         print_interface_radio_settings(pAd, pAd->wdev_list[slot]);
     }
-    return TRUE;
+    return true;
 }
 
-static int set_hnat_register(VSMP_ADAPTER *pAd, char *)
+static bool set_hnat_register(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_OFF, "Device Instance\n");
     for (u32 slot = 0; slot < WDEV_NUM_MAX; slot++) {
@@ -96,7 +96,7 @@ static int set_hnat_register(VSMP_ADAPTER *pAd, char *)
         LOG_PIECE(LOG_CFG, LOG_OFF, "\t\tWdev(list) Idx:%d\n", wdev->wdev_idx);
         LOG_PIECE(LOG_CFG, LOG_OFF, "\t\t Idx:%d\n", VsmpOsGetNetIfIndex(wdev->if_dev));
     }
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {{"hw_nat_register", set_hnat_register}};

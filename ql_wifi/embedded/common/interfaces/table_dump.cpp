@@ -29,7 +29,7 @@
 #define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
 // --- power save -----------------------------------------------------------------------------------------------------
-int Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
+bool Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     // The registers at group_counters have one byte for each queue. Queues 4 to 16 don't exist.
     constexpr u32 group_counters = 0x83C0, first_of_rest = 17;
@@ -84,7 +84,7 @@ static void print_ba_sessions(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     PRINT_ALWAYS("\n\n");
 }
 
-static int Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -94,62 +94,62 @@ static int Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
         PRINT_ALWAYS("%pMU (Aid = %d) (%s) -\n", entry.Addr, entry.Aid, entry_type_name(type));
         print_ba_sessions(pAd, entry);
     }
-    return TRUE;
+    return true;
 }
 
 // --- tables of the chip ---------------------------------------------------------------------------------------------
-static int show_wtbl_proc(VSMP_ADAPTER *pAd, char *arg)
+static bool show_wtbl_proc(VSMP_ADAPTER *pAd, char *arg)
 {
     if (!arg)
-        return TRUE;
+        return true;
     const s32 idx = *arg ? os_str_tol(arg, nullptr, 10) : -1;
     if (*arg && (idx < 0 || idx > WCID_NONE))
-        return FALSE;
+        return false;
     const s32 start = std::max(idx, 0), end = *arg ? idx : s32(pAd->chipCap.wtbl_entry_num) - 1;
     LOG(LOG_HW, LOG_OFF, "%s(): arg=%s\n", __func__, arg);
     LOG(LOG_HW, LOG_OFF, "Dump WTBL entries info, start=%d, end=%d, idx=%d\n", start, end, idx);
     dump_wtbl_base_info(pAd);
     for (s32 i = start; i <= end; i++)
         dump_wtbl_info(pAd, u8(i));
-    return TRUE;
+    return true;
 }
 
-static int show_wtbltlv_proc(VSMP_ADAPTER *pAd, char *arg)
+static bool show_wtbltlv_proc(VSMP_ADAPTER *pAd, char *arg)
 {
     if (!capable_net_admin())
-        return FALSE;
+        return false;
     PRINT("%s::param=%s\n", __func__, arg ? arg : "");
     s32 value[3];
     if (!arg || parse_number_list(arg, value, ":") < std::size(value)) {
         PRINT("%s: param = %s not correct\n", __func__, arg ? arg : "");
         PRINT("%s: iwpriv vn0 show wtbltlv=Wcid,CmdId,Action\n", __func__);
-        return FALSE;
+        return false;
     }
     const u8 wcid = u8(value[0]), tag = u8(value[1]), action = u8(value[2]);
     PRINT("%s():ucWcid(%d), CmdId(%d), Action(%d)\n", __func__, wcid, tag, action);
     return ql_wtbltlv_debug(pAd, wcid, tag, action) == STATUS_OK;
 }
 
-static int show_mib_proc(VSMP_ADAPTER *pAd, char *arg)
+static bool show_mib_proc(VSMP_ADAPTER *pAd, char *arg)
 {
     if (is_ql5290(pAd))
         dump_dmac_mib_info(pAd, arg && *arg ? arg : nullptr);
-    return TRUE;
+    return true;
 }
 
-static int ShowDbdcProc(VSMP_ADAPTER *pAd, char *)
+static bool ShowDbdcProc(VSMP_ADAPTER *pAd, char *)
 {
-    const int status = HcShowBandInfo(pAd);
+    const Status status = HcShowBandInfo(pAd);
     greenap_show(pAd, &pAd->GreenAp);
     return status == STATUS_OK;
 }
 
-static int Show_sta_tr_proc(VSMP_ADAPTER *pAd, char *)
+static bool Show_sta_tr_proc(VSMP_ADAPTER *pAd, char *)
 {
     for (u32 i = 0; i < MAX_LEN_OF_TR_TABLE; i++)
         if (pAd->MacTab.tr_entry[i].EntryType != ENTRY_TYPE_FREE)
             TRTableEntryDump(pAd, i, __func__, __LINE__);
-    return TRUE;
+    return true;
 }
 
 // --- bands and interfaces -------------------------------------------------------------------------------------------
@@ -191,7 +191,7 @@ static void show_tx_burst_values(const u16 (&txop)[TX_BURST_PRIO_NUM])
     PRINT_HW("\n");
 }
 
-static int show_tx_burst_info(VSMP_ADAPTER *pAd, char *)
+static bool show_tx_burst_info(VSMP_ADAPTER *pAd, char *)
 {
     PRINT_HW("[%s]\n", "dump_tx_burst_info");
     s32 last_bss = -1;
@@ -212,23 +212,23 @@ static int show_tx_burst_info(VSMP_ADAPTER *pAd, char *)
         PRINT_HW("      |-[bitmap]: %08x\n      |-[prio:level]:", wdev->asked.TxBurstPrios);
         show_tx_burst_values(wdev->asked.TxBurstTxop);
     }
-    return TRUE;
+    return true;
 }
 
-static int show_devinfo_proc(VSMP_ADAPTER *pAd, char *)
+static bool show_devinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     const char *mode = pAd->OpMode == OPMODE_AP ? "AP" : pAd->OpMode == OPMODE_STA ? "STA" : "Unknown";
     PRINT("Device MAC\nOperation Mode: %s\n", mode);
     show_devinfo_band(pAd, RF_CAP_2G);
     show_devinfo_band(pAd, RF_CAP_5G);
     PRINT("Security\n");
-    return TRUE;
+    return true;
 }
 
-static int show_wifi_sys(VSMP_ADAPTER *pAd, char *)
+static bool show_wifi_sys(VSMP_ADAPTER *pAd, char *)
 {
     WifiSysInfoDump(pAd);
-    return TRUE;
+    return true;
 }
 
 static void print_netdev_state(const NetDevice *dev, const u8 *a)
@@ -292,7 +292,7 @@ static void print_adapter_sizes()
     PRINT("\tsize> Total = \t\t%d bytes, Others = %zu bytes\n\n", total, sizeof(A) - total);
 }
 
-static int show_sysinfo_proc(VSMP_ADAPTER *pAd, char *)
+static bool show_sysinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     PRINT("Device Instance\n");
     for (u32 slot = 0; slot < WDEV_NUM_MAX; slot++) {
@@ -303,15 +303,15 @@ static int show_sysinfo_proc(VSMP_ADAPTER *pAd, char *)
             PRINT("\n");
     }
     print_adapter_sizes();
-    return TRUE;
+    return true;
 }
 
 // --- tokens and rings -----------------------------------------------------------------------------------------------
-int show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
+bool show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (!is_tx_token_list_ready(ctrl) || !ctrl->RxTokenQue.list)
-        return TRUE;
+        return true;
     const CT_TOKEN_LIST &tx = *ctrl->TxTokenQue.list;
     PRINT("TxFreeToken Configuration\n");
     PRINT("\tTxFreeToken Number = %d\n", tx.FreeTokenNum);
@@ -331,14 +331,14 @@ int show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
     PRINT("\tRxFreeToken HighMark = %d\n", ctrl->RxTokenHighMark);
     PRINT("\tTxRingFull Count = %d\n", ctrl->TxRingFullNum);
     PRINT("\tTxTokenFull Count = %d\n", ctrl->TxTokenFullNum);
-    return TRUE;
+    return true;
 }
 
-static int ShowCutThroughInfo(VSMP_ADAPTER *pAd, char *)
+static bool ShowCutThroughInfo(VSMP_ADAPTER *pAd, char *)
 {
     if (pAd->PktTokenCtrl)
         dump_ct_token_list(pAd->PktTokenCtrl, 1);
-    return TRUE;
+    return true;
 }
 
 namespace {
@@ -404,13 +404,13 @@ void print_watchdogs(const VSMP_ADAPTER *pAd)
 
 } // namespace
 
-int show_trinfo_proc(VSMP_ADAPTER *pAd, char *)
+bool show_trinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 inf_type_on_chip_bus = 4;
     const bool has_rings =
         pAd->infType == INF_TYPE_PCI || pAd->infType == inf_type_on_chip_bus || pAd->infType == INF_TYPE_PCIE;
     if (!has_rings || IsStopingPdma(&pAd->SerCurStat))
-        return TRUE;
+        return true;
     const HIF_STATE s = read_dma_state(pAd);
     constexpr RING_STATE no_ring{};
     print_ring_states("TxRing", s.tx);
@@ -433,15 +433,15 @@ int show_trinfo_proc(VSMP_ADAPTER *pAd, char *)
     PRINT("\tTx/RxDMAEn=%d/%d, \tTx/RxDMABusy=%d/%d\n\n", s.dma & 0x1, s.dma & 0x4, s.dma & 0x2, s.dma & 0x8);
     if (pAd->chipCap.hif_type == HIF_QL)
         print_watchdogs(pAd);
-    return TRUE;
+    return true;
 }
 
-static int show_txqinfo_proc(VSMP_ADAPTER *pAd, char *)
+static bool show_txqinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     PRINT("%s():Dump TxQ Info\n", __func__);
     vsmp_tx_swq_dump(pAd, 0);
     vsmp_sta_txq_dump(pAd, &pAd->MacTab.tr_entry[1], 0);
-    return TRUE;
+    return true;
 }
 
 // --- for other kernel modules ---------------------------------------------------------------------------------------

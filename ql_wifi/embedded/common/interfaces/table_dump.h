@@ -4,9 +4,9 @@
 
 #include "ql_wifi/records/adapter.h"
 
-int show_tpinfo_proc(VSMP_ADAPTER *, char *arg);
-int show_trinfo_proc(VSMP_ADAPTER *, char *arg);
-int Show_PSTable_Proc(VSMP_ADAPTER *, char *arg);
+bool show_tpinfo_proc(VSMP_ADAPTER *, char *arg);
+bool show_trinfo_proc(VSMP_ADAPTER *, char *arg);
+bool Show_PSTable_Proc(VSMP_ADAPTER *, char *arg);
 
 void show_devinfo_band(VSMP_ADAPTER *, u8 rf_cap); // prints nothing if the band is not in use
 

@@ -40,8 +40,8 @@ static void install_apcli_ops(WDEV *wdev)
 
 void wdev_protect_init(WDEV *wdev) { os_zero_mem(wdev->protection, sizeof wdev->protection); }
 
-int wdev_init(VSMP_ADAPTER *pAd, WDEV *wdev, u32 wdev_type, NetDevice *net_dev, s32 func_idx, void *func_dev,
-              VSMP_ADAPTER *owner)
+bool wdev_init(VSMP_ADAPTER *pAd, WDEV *wdev, u32 wdev_type, NetDevice *net_dev, s32 func_idx, void *func_dev,
+               VSMP_ADAPTER *owner)
 {
     wdev->func_idx = u8(func_idx);
     wdev->func_dev = func_dev;
@@ -67,19 +67,18 @@ int wdev_init(VSMP_ADAPTER *pAd, WDEV *wdev, u32 wdev_type, NetDevice *net_dev, 
         break;
     default:
         LOG(LOG_OS, LOG_ERROR, "%s: Unknow wdev type(%d)", __func__, wdev_type);
-        return FALSE;
+        return false;
     }
-    return vsmp_wdev_idx_reg(pAd, wdev) < 0 ? FALSE : TRUE;
+    return vsmp_wdev_idx_reg(pAd, wdev) < 0 ? false : true;
 }
 
-int wdev_deinit(VSMP_ADAPTER *pAd, WDEV *wdev)
+void wdev_deinit(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wlan_operate_exit(wdev);
     vsmp_wdev_idx_unreg(pAd, wdev);
-    return TRUE;
 }
 
-int wdev_attr_update(VSMP_ADAPTER *pAd, WDEV *wdev)
+void wdev_attr_update(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_GO) {
         const u8 *addr = wdev->if_addr;
@@ -88,16 +87,15 @@ int wdev_attr_update(VSMP_ADAPTER *pAd, WDEV *wdev)
         VsmpOSNetDevAddrSet(pAd, wdev->if_dev, addr);
         os_move_mem(wdev->bssid, addr, ADDR_LEN);
     }
-    HcAcquireRadioForWdev(pAd, wdev);
-    return TRUE;
+    // fails only if no band has the interface's wireless mode, which is logged
+    ignore_failure(HcAcquireRadioForWdev(pAd, wdev));
 }
 
-int wdev_config_init(VSMP_ADAPTER *pAd)
+void wdev_config_init(VSMP_ADAPTER *pAd)
 {
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev)
             wlan_config_set_edca_valid(wdev, FALSE);
-    return TRUE;
 }
 
 void wdev_if_up_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u8 up)

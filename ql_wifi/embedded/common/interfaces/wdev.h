@@ -4,11 +4,11 @@
 #include "ql_wifi/records/netdev.h"
 #include "ql_wifi/records/wdev.h"
 
-int wdev_init(VSMP_ADAPTER *, WDEV *, u32 wdev_type, NetDevice *, s32 func_idx, void *func_dev, VSMP_ADAPTER *owner);
-int wdev_deinit(VSMP_ADAPTER *, WDEV *);
+bool wdev_init(VSMP_ADAPTER *, WDEV *, u32 wdev_type, NetDevice *, s32 func_idx, void *func_dev, VSMP_ADAPTER *owner);
+void wdev_deinit(VSMP_ADAPTER *, WDEV *);
 // Sets the address of a BSS in chip and network device, and binds the interface to its band.
-int wdev_attr_update(VSMP_ADAPTER *, WDEV *);
-int wdev_config_init(VSMP_ADAPTER *);
+void wdev_attr_update(VSMP_ADAPTER *, WDEV *);
+void wdev_config_init(VSMP_ADAPTER *);
 void wdev_if_up_down(VSMP_ADAPTER *, NetDevice *, u8 up);
 void update_att_from_wdev(WDEV *dest, WDEV *source);
 

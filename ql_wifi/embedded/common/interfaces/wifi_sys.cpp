@@ -38,7 +38,7 @@ static void apply_igmp_snooping_setting(VSMP_ADAPTER *pAd, WDEV *wdev, bool open
         wdev->IgmpSnoopEnable = FALSE;
 }
 
-int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_OS, LOG_OFF, "%s(), wdev idx = %d", __func__, wdev->wdev_idx);
     if (wdev->DevInfo.Active || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_CLOSE)
@@ -56,7 +56,7 @@ int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
     return HW_WIFISYS_OPEN(pAd, &req);
 }
 
-int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_OS, LOG_OFF, "%s(), wdev idx = %d", __func__, wdev->wdev_idx);
     if (wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN)
@@ -71,7 +71,7 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
     return HW_WIFISYS_CLOSE(pAd, &req);
 }
 
-int check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
+Status check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     // waits until a restart of the band has ended, because the restart would look like a refusal by the firmware
     const RestartLock turn(pAd);
@@ -145,7 +145,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     wdev->bss_ready = TRUE;
 }
 
-int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     APStopRekeyTimer(pAd, wdev);
@@ -305,7 +305,7 @@ void WifiSysUpdateBeamforming(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     ignore_failure(HW_WIFISYS_RA_UPDATE(pAd, &req, false));
 }
 
-int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
+Status WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
 {
     RA_PARAM *copy;
     if (os_alloc_mem(pAd, &copy, sizeof *copy) != STATUS_OK) {

@@ -13,15 +13,15 @@ void WifiSysInfoInit(VSMP_ADAPTER *);
 void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // clears the records of all interfaces, BSSs and stations
 
 // --- interfaces --------------------------------------------------------------------------------------------------
-[[nodiscard]] int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // not 0: the request failed, or the interface is already up
-[[nodiscard]] int WifiSysClose(VSMP_ADAPTER *, WDEV *); // not 0: the request failed, or the interface is not up
+Status WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // not 0: the request failed, or the interface is already up
+Status WifiSysClose(VSMP_ADAPTER *, WDEV *); // not 0: the request failed, or the interface is not up
 // Waits up to 30 s until all queued requests have ended. Returns 0 if the firmware has accepted the interface's
 // address, BSS and channel, and a BSS that may send beacons has memory for them.
-[[nodiscard]] int check_wdev_accepted_by_fw(VSMP_ADAPTER *, const WDEV *);
+Status check_wdev_accepted_by_fw(VSMP_ADAPTER *, const WDEV *);
 
 // --- a BSS of the access point and its stations ------------------------------------------------------------------
 void WifiSysApLinkUp(VSMP_ADAPTER *, WDEV *);
-[[nodiscard]] int WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *);
+Status WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *);
 void WifiSysApPeerLinkUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *);
 // The peer's WCID becomes free when the chip has returned the last frame for the peer, or has returned none for 5 s.
 void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
@@ -38,7 +38,7 @@ void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void WifiSysUpdateBeamforming(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // Sends new rate parameters of a station to the firmware. With "waits", returns 0 if the firmware accepted them.
 // Without "waits", returns 0 if the request is queued. Returns 3 if there was no memory.
-[[nodiscard]] int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
+Status WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 u32 WifiSysGetBssInfoState(VSMP_ADAPTER *, u8 bss_idx); // BSS_INFO_STATE_*
 void WifiSysUpdateBssInfoState(VSMP_ADAPTER *, u8 bss_idx, u32 state);

@@ -15,12 +15,12 @@
 #include "ql_wifi/os/linux/memory.h"
 
 // --- functions that queue a request ------------------------------------------------------------------------------
-static int queue_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
+static Status queue_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
 {
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WIFISYS, id, *req);
 }
 
-static int send_wifisys_request_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
+static Status send_wifisys_request_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
 {
     return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_WIFISYS,
                                   .CmdId = id,
@@ -30,50 +30,50 @@ static int send_wifisys_request_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISY
                                   .DataLen = sizeof *req});
 }
 
-int HW_WIFISYS_OPEN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+Status HW_WIFISYS_OPEN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_OPEN, req);
 }
-int HW_WIFISYS_CLOSE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+Status HW_WIFISYS_CLOSE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_CLOSE, req);
 }
-int HW_WIFISYS_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+Status HW_WIFISYS_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_LINKUP, req);
 }
-int HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+Status HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_LINKDOWN, req);
 }
-int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+Status HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_LINKUP, req);
 }
-int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+Status HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_LINKDOWN, req);
 }
-int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+Status HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
 }
-int HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+Status HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
 }
 
-int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
+Status HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
 {
-    int taken = STATUS_FAIL;
-    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_WIFISYS,
-                                              .CmdId = HWCMD_ID_WIFISYS_PEER_UPDATE,
-                                              .NeedWait = waits,
-                                              .WaitTimeMs = 2000,
-                                              .pData = req,
-                                              .DataLen = sizeof *req,
-                                              .pRspBuf = waits ? &taken : nullptr,
-                                              .RspBufLen = waits ? u32(sizeof taken) : 0});
+    Status taken = STATUS_FAIL;
+    const Status status = HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_WIFISYS,
+                                                 .CmdId = HWCMD_ID_WIFISYS_PEER_UPDATE,
+                                                 .NeedWait = waits,
+                                                 .WaitTimeMs = 2000,
+                                                 .pData = req,
+                                                 .DataLen = sizeof *req,
+                                                 .pRspBuf = waits ? &taken : nullptr,
+                                                 .RspBufLen = waits ? u32(sizeof taken) : 0});
     return waits && status == HWCTRL_STATUS_OK ? taken : status;
 }
 
@@ -107,7 +107,7 @@ static void send_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 f
     // the last station with this WCID.
     const bool connects = features & (STA_REC_BASIC | STA_REC_RA) && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
     const bool is_never_repeated = connects || features & STA_REC_BF;
-    const int status = is_never_repeated ? send_with_one_retry(send) : send();
+    const Status status = is_never_repeated ? send_with_one_retry(send) : send();
     if (status != STATUS_OK && connects)
         disconnect_refused_station(pAd, sta.WlanIdx);
 }
@@ -116,7 +116,7 @@ static void send_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 f
 // joins again. Otherwise the link would appear as connected without a BSS in the chip.
 static void send_bss_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
-    const int status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, req.BssInfo); });
+    const Status status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, req.BssInfo); });
     const bool is_link = req.pWdev->wdev_type == WDEV_TYPE_APCLI;
     const bool removes = req.BssInfo.State < BSS_INFO_STATE_ACTIVE;
     if (status != STATUS_OK && is_link && !removes) // if the disconnect request fails, nothing else can disconnect it
@@ -127,7 +127,7 @@ static void send_wifisys_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const WIFISYS_DEV_INFO &dev = req.DevInfo;
     if (dev.EnableFeature) {
-        const int status = send_with_one_retry([&] {
+        const Status status = send_with_one_retry([&] {
             return AsicDevInfoUpdate(pAd, dev.OwnMacIdx, dev.OwnMacAddr, dev.BandIdx, dev.Active, dev.EnableFeature);
         });
         req.pWdev->DevInfo.Acked = dev.Active && status == STATUS_OK;
@@ -198,7 +198,7 @@ static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         reset_protection(pAd, req.pWdev);
 }
 
-static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
+static Status handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
 {
     if (request->DataLen < sizeof(WIFISYS_REQ))
         return log_short_request(request, sizeof(WIFISYS_REQ));
@@ -206,7 +206,7 @@ static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
     u32 features = req.StaRec.EnableFeature;
     if ((features & STA_REC_RA_UPDATE) && req.pPeerInfo) {
         const auto *rate = static_cast<const RA_PARAM *>(req.pPeerInfo);
-        const int status = send_with_one_retry(
+        const Status status = send_with_one_retry(
             [&] { return AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx, rate, STA_REC_RA_UPDATE); });
         os_free_mem(req.pPeerInfo);
         HwCtrlRespond(pAd, request, &status, sizeof status);
@@ -218,7 +218,7 @@ static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
         features &= ~alone;
     }
     send_station_record(pAd, req, features);
-    return 0;
+    return STATUS_OK;
 }
 
 static void free_peer_info(VSMP_ADAPTER *, const void *data)

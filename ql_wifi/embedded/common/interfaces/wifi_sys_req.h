@@ -10,19 +10,19 @@ struct PEER_LINK_INFO { // WIFISYS_REQ::pPeerInfo for a station that associates
     u8 rdg; // 1: the station supports reverse-direction grants
 };
 
-[[nodiscard]] int HW_WIFISYS_OPEN(VSMP_ADAPTER *, const WIFISYS_REQ *);  // waits up to 2 s
-[[nodiscard]] int HW_WIFISYS_CLOSE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits up to 2 s
-[[nodiscard]] int HW_WIFISYS_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
-[[nodiscard]] int HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
-[[nodiscard]] int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
-[[nodiscard]] int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
-[[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits up to 2 s
+Status HW_WIFISYS_OPEN(VSMP_ADAPTER *, const WIFISYS_REQ *);  // waits up to 2 s
+Status HW_WIFISYS_CLOSE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits up to 2 s
+Status HW_WIFISYS_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
+Status HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
+Status HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
+Status HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
+Status HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits up to 2 s
 // Queues the same request as HW_WIFISYS_PEER_UPDATE(), but doesn't wait, because the thread that runs the requests also
 // calls this function.
-[[nodiscard]] int HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *, const WIFISYS_REQ *);
+Status HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *, const WIFISYS_REQ *);
 // With "waits", waits up to 2 s, and 0 means that the firmware has accepted the rates. Without "waits", 0 means that
 // the request is queued.
-[[nodiscard]] int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits);
+Status HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits);
 
 // Disconnects a station that the firmware has refused, because the station would otherwise believe that it is
 // connected. Only two threads may call this function: the one that programs the chip, which releases WCIDs, and the

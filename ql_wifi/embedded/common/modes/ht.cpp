@@ -207,7 +207,7 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
 }
 
 // --- centre channels ------------------------------------------------------------------------------------------------
-int get_ht_cent_ch(VSMP_ADAPTER *pAd, u8 *bw, u8 *ext_cha, u8 channel)
+bool get_ht_cent_ch(VSMP_ADAPTER *pAd, u8 *bw, u8 *ext_cha, u8 channel)
 {
     const u8 rf = channel_2_rfic(channel);
     for (const WDEV *wdev : pAd->wdev_list) {
@@ -221,9 +221,9 @@ int get_ht_cent_ch(VSMP_ADAPTER *pAd, u8 *bw, u8 *ext_cha, u8 channel)
         pAd->CommonCfg.CentralChannel = centre_of_40_mhz(channel, side);
         *bw = BW_40;
         *ext_cha = side;
-        return TRUE;
+        return true;
     }
-    return FALSE;
+    return false;
 }
 
 u8 get_cent_ch_by_htinfo(VSMP_ADAPTER *, const HT_OPERATION *op, const HT_CAPABILITY *cap)

@@ -23,7 +23,7 @@ void VSMPSetHT(VSMP_ADAPTER *, const HT_PHY_MODE *, WDEV *);
 void VSMPSetIndividualHT(VSMP_ADAPTER *, u32 apidx, u8 channel);
 void VSMPDisableDesiredHtInfo(VSMP_ADAPTER *, u8 channel);
 
-int restore_40_mhz(VSMP_ADAPTER *); // switches the 2.4 GHz BSSs back to 40 MHz; FALSE: the firmware refused
+bool restore_40_mhz(VSMP_ADAPTER *); // switches the 2.4 GHz BSSs back to 40 MHz; false: the firmware refused
 
 // tx_paths_of() returns the number of antenna paths that send on the interface's band, rx_paths_of() the number of
 // those that receive.
@@ -31,8 +31,8 @@ u8 tx_paths_of(const VSMP_ADAPTER *, const WDEV *);
 u8 rx_paths_of(const VSMP_ADAPTER *, const WDEV *);
 
 // Finds an interface that is up and uses 40 MHz on the channel. Sets bw, ext_cha and CommonCfg.CentralChannel to the
-// values of this interface. FALSE: there is no such interface, and nothing is set.
-int get_ht_cent_ch(VSMP_ADAPTER *, u8 *bw, u8 *ext_cha, u8 channel);
+// values of this interface. False: there is no such interface, and nothing is set.
+bool get_ht_cent_ch(VSMP_ADAPTER *, u8 *bw, u8 *ext_cha, u8 channel);
 u8 get_cent_ch_by_htinfo(VSMP_ADAPTER *, const HT_OPERATION *, const HT_CAPABILITY *);
 
 // --- HT elements, written by functions of the type ElementWriter ----------------------------------------------------

@@ -56,7 +56,7 @@ static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 // at once. If the radio gets wider on a channel with radar detection, the band restarts with a CAC. If radar has
 // stopped the band, the setting takes effect at its next start.
 template <auto Get, auto Set>
-static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
+static bool apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     // until this call, the beacons may still announce the old channel and width
     finish_announced_channel_switch(pAd, wdev);
@@ -72,7 +72,7 @@ static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wante
     if (apply_setting_changes(pAd, wdev, UPDATE_HT_VHT | UPDATE_TUNING)) {
         if (is_5g_channel(wdev->channel))
             restart_detectors(pAd);
-        return TRUE;
+        return true;
     }
     Set(wdev, before);
     wlan_operate_set_ht_bw(wdev, ht_bw); // this width may be 20 MHz because of a neighbouring BSS
@@ -81,7 +81,7 @@ static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wante
         update_5g_bandwidths(pAd);
     HcUpdateRadio(pAd, tuned, centre, pAd->CommonCfg.vht_cent_ch2);
     pAd->CommonCfg.CentralChannel = ht_centre;
-    return FALSE;
+    return false;
 }
 
 // If the command was entered on the device of a client link, disconnects the link, which then joins again. A link
@@ -92,13 +92,13 @@ static void disconnect_link_of_request(VSMP_ADAPTER *pAd)
         const ScopedLinkDisconnect hold(pAd, *link);
 }
 
-static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
     const s32 ht_bw = parse_number(value);
     if (!wdev || ht_bw < HT_BW_20M || ht_bw > HT_BW_40M)
-        return FALSE;
-    const int taken =
+        return false;
+    const bool taken =
         apply_width_or_offset_setting<wlan_config_get_configured_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
     if (taken)
         disconnect_link_of_request(pAd);
@@ -106,14 +106,14 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     return taken;
 }
 
-static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
     const s32 above = parse_number(value);
     if (!wdev || above < 0 || above > 1)
-        return FALSE;
+        return false;
     const u8 side = above ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
-    const int taken = apply_width_or_offset_setting<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
+    const bool taken = apply_width_or_offset_setting<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
     if (taken) // the radio has one secondary channel, so the other interfaces use the same side from their next start
         for (WDEV *other : pAd->wdev_list)
             if (other && other != wdev && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
@@ -131,20 +131,20 @@ static void log_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
         wdev->CentralChannel);
 }
 
-static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
-        return FALSE;
+        return false;
     if (!is_5g_channel(wdev->channel))
-        return TRUE;
+        return true;
     const s32 wanted = parse_number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
     // With two bands, each radio has half of the antenna paths and at most 80 MHz. The profile's widths have the same
     // limit.
     const bool shares_antenna_paths = pAd->CommonCfg.dbdc_mode;
     if ((bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2) || (bw > VHT_BW_80M && shares_antenna_paths))
-        return FALSE;
+        return false;
     u8 &common = pAd->CommonCfg.vht_bw;
     common = bw;
     if (!(wdev->PhyMode & WMODE_AC)) { // the width takes effect when the interface gets a VHT mode
@@ -152,21 +152,21 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
     } else if (!apply_width_or_offset_setting<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
         common = wlan_config_get_vht_bw(wdev); // the old width, or the new one if the band was already restarted
-        return FALSE;
+        return false;
     } else {
         disconnect_link_of_request(pAd);
         log_width(pAd, wdev);
     }
     pAd->CommonCfg.vht_bw_saved = bw;
     LOG(LOG_CFG, LOG_TRACE, "Set_VhtBw_Proc::(VHT_BW=%d)\n", bw);
-    return TRUE;
+    return true;
 }
 
 // Switches the 2.4 GHz BSSs back to 40 MHz, after they used 20 MHz because of another BSS. The radio is tuned before
 // the beacons announce the new width.
-int restore_40_mhz(VSMP_ADAPTER *pAd)
+bool restore_40_mhz(VSMP_ADAPTER *pAd)
 {
-    int taken = TRUE;
+    bool taken = true;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable:  Switch back 20/40. \n");
     pAd->CoexFallbackTo20 = FALSE;
     pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST); // otherwise the next update of the beacon would return to 20 MHz
@@ -181,53 +181,53 @@ int restore_40_mhz(VSMP_ADAPTER *pAd)
     return taken;
 }
 
-static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     u8 &on = pAd->CommonCfg.bBssCoexEnable;
     on = u8(parse_number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
-    const int taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
+    const bool taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
     // Only if this setting is on, 2.4 GHz beacons announce that the BSS supports 20/40 MHz coexistence management.
     return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken;
 }
 
 // --- streams and rates ----------------------------------------------------------------------------------------------
 template <auto Paths, auto Store>
-static int set_streams_and_restart_band(VSMP_ADAPTER *pAd, const char *value, const char *line)
+static bool set_streams_and_restart_band(VSMP_ADAPTER *pAd, const char *value, const char *line)
 {
     WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
-        return FALSE;
+        return false;
     constexpr s32 most = 4;
     const s32 wanted = parse_number(value);
     const u8 paths = Paths(pAd, wdev);
     const u8 streams = wanted >= 1 && wanted <= most && wanted <= paths ? u8(wanted) : paths;
     Store(wdev, streams);
     SetCommonHtVht(pAd, wdev);
-    const int taken = restart_band_of(pAd, wdev);
+    const bool taken = restart_band_of(pAd, wdev);
     LOG(LOG_CFG, LOG_TRACE, line, streams);
     return taken;
 }
 
-static int Set_HtTxStream_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_HtTxStream_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     return set_streams_and_restart_band<tx_paths_of, wlan_config_set_tx_stream>(
         pAd, value, "Set_HtTxStream_Proc::(Tx Stream=%d)\n");
 }
-static int Set_HtRxStream_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_HtRxStream_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     return set_streams_and_restart_band<rx_paths_of, wlan_config_set_rx_stream>(
         pAd, value, "Set_HtRxStream_Proc::(Rx Stream=%d)\n");
 }
 
-static int set_fixed_tx_mode(MBSS_ENTRY *bss, const char *mode)
+static bool set_fixed_tx_mode(MBSS_ENTRY *bss, const char *mode)
 {
     bss->DesiredTxSetting.FixedTxMode = VS_CfgSetFixedTxPhyMode(mode) & 7;
     LOG(LOG_CFG, LOG_TRACE, "%s():(FixedTxMode=%d)\n", "Set_FixedTxMode_Proc", bss->DesiredTxSetting.FixedTxMode);
-    return TRUE;
+    return true;
 }
 
-static int Set_FixedTxMode_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_FixedTxMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     return bss && set_fixed_tx_mode(bss, value);
@@ -254,63 +254,63 @@ static u8 parse_vht_mcs(const WDEV *wdev, const char *streams_text, const char *
     return fixed && code == MCS_AUTO ? NO_SUCH_MCS : code;
 }
 
-static int Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // value: "7" for an HT MCS, or "streams:mcs" for VHT
+static bool Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // value: "7" for an HT MCS, or "streams:mcs" for VHT
 {
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     if (!bss)
-        return FALSE;
+        return false;
     char *colon = std::strchr(value, ':');
     if (colon)
         *colon = 0;
     const u8 mcs = colon ? parse_vht_mcs(&bss->wdev, value, colon + 1) : parse_ht_mcs(value);
     if (mcs == NO_SUCH_MCS)
-        return FALSE;
+        return false;
     if (colon)
         set_fixed_tx_mode(bss, "VHT");
     bss->DesiredTxSetting.MCS = mcs & 0x7F;
     LOG(LOG_CFG, LOG_TRACE, "Set_HtMcs_Proc::(HtMcs=%d) for vn%d\n", mcs, bss - pAd->ApCfg.MBSSID);
     apply_setting_changes(pAd, &bss->wdev, UPDATE_HT_VHT);
-    return TRUE;
+    return true;
 }
 
 // --- settings with special rules ------------------------------------------------------------------------------------
-static int Set_HtRdg_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_HtRdg_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 wanted = parse_number(value);
     if (wanted < 0 || wanted > 1)
-        return FALSE;
+        return false;
     pAd->CommonCfg.HtRdg = FALSE; // the chip doesn't support reverse direction grants
     LOG(LOG_CFG, LOG_TRACE, "Set_HtRdg_Proc::(HtRdg=%d)\n", pAd->CommonCfg.HtRdg);
     apply_setting_changes(pAd, wdev_of_request(pAd), UPDATE_HT_VHT);
-    return TRUE;
+    return true;
 }
 
-static int Set_HtDisallowTKIP_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_HtDisallowTKIP_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     pAd->CommonCfg.HtDisallowTKIP = parse_number(value) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set_HtDisallowTKIP_Proc ::%s\n", pAd->CommonCfg.HtDisallowTKIP ? "enabled" : "disabled");
-    return TRUE;
+    return true;
 }
 
-static int set_VhtBwSignal_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool set_VhtBwSignal_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u8 is_static = parse_number(value) == 1;
     pAd->CommonCfg.vht_bw_signal = is_static;
     LOG(LOG_CFG, LOG_TRACE, "%s(): vht_bw_signal=%d(%s)\n", __func__, is_static, is_static ? "Static" : "Disable");
-    return TRUE;
+    return true;
 }
 
-static int Set_GreenAP_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_GreenAP_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 on = parse_number(value);
     if (on < 0 || on > 1)
-        return FALSE;
+        return false;
     greenap_proc(pAd, &pAd->GreenAp, u8(on));
     LOG(LOG_CFG, LOG_TRACE, "Set_GreenAP_Proc::(greenap_cap=%d)\n", greenap_get_capability(&pAd->GreenAp));
-    return TRUE;
+    return true;
 }
 
-static int Set_AutoFallBack_Proc(VSMP_ADAPTER *pAd, char *value) { return VS_CfgSetAutoFallBack(pAd, value); }
+static bool Set_AutoFallBack_Proc(VSMP_ADAPTER *pAd, char *value) { return VS_CfgSetAutoFallBack(pAd, value); }
 
 // --- table of the commands ------------------------------------------------------------------------------------------
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -27,11 +27,10 @@ void SetCommonHtVht(VSMP_ADAPTER *pAd, WDEV *wdev)
         SetCommonVHT(pAd, wdev, wdev->PhyMode, wdev->channel);
 }
 
-int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
+void set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
 {
     wlan_config_set_ext_cha(wdev, above ? EXT_CHA_ABOVE : EXT_CHA_BELOW);
     SetCommonHtVht(pAd, wdev);
-    return TRUE;
 }
 
 // True: an enabled client link of this band has an SSID to join. Without automatic connection, the link searches only
@@ -139,7 +138,7 @@ void VSMPUpdateRateInfo(u8 phy_mode, WDEV *wdev)
     wdev->MgmtTxRate.BW = BW_20;
 }
 
-int VSMPCheckStrPrintAble(const char *text, u32 length)
+bool VSMPCheckStrPrintAble(const char *text, u32 length)
 {
-    return std::all_of(text, text + length, [](char c) { return c >= 0x20 && c <= 0x7E; }) ? TRUE : FALSE;
+    return std::all_of(text, text + length, [](char c) { return c >= 0x20 && c <= 0x7E; }) ? true : false;
 }

@@ -6,8 +6,8 @@
 // Sets the mode of the interface's band, a channel of this band, and all settings that depend on the mode.
 void VSMPSetPhyMode(VSMP_ADAPTER *, WDEV *, u8 phy_mode);
 void SetCommonHtVht(VSMP_ADAPTER *, WDEV *); // applies the HT and VHT settings of the interface's mode
-// above: 1 for a secondary channel above the primary channel, 0 for one below. Always returns TRUE.
-int set_extcha_for_wdev(VSMP_ADAPTER *, WDEV *, u8 above);
+// above: 1 for a secondary channel above the primary channel, 0 for one below.
+void set_extcha_for_wdev(VSMP_ADAPTER *, WDEV *, u8 above);
 void VSMPUpdateRateInfo(u8 phy_mode, WDEV *); // sets the interface's rate lists and the rate of its management frames
 
-int VSMPCheckStrPrintAble(const char *text, u32 length); // TRUE: the text contains only printable ASCII characters
+bool VSMPCheckStrPrintAble(const char *text, u32 length); // True: the text contains only printable ASCII characters

@@ -17,8 +17,8 @@
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
 
 // Restarts the band that the BSS leaves and the band that it joins, which are often the same. On a card with one radio,
-// all interfaces join the other band. Returns FALSE if the firmware refused one of the BSSs.
-static int restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
+// all interfaces join the other band. Returns false if the firmware refused one of the BSSs.
+static bool restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
 {
     const RestartLock turn(pAd);
     const u8 bands = wmode_2_rfic(wdev->PhyMode) | wmode_2_rfic(mode);
@@ -46,7 +46,7 @@ static int restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
     return are_bsses_accepted_by_fw(pAd, bands);
 }
 
-static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     u8 mode = cfgmode_2_wmode(u8(parse_number(value)));
@@ -54,12 +54,12 @@ static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
     // HcIsRfSupport() is false if the card supports only the other band.
     if (!bss || !HcIsRfSupport(pAd, wmode_2_rfic(mode)) || !VS_CfgSetMbssWirelessMode(pAd, value)) {
         LOG(LOG_CFG, LOG_ERROR, "Set_WirelessMode_Proc::parameters out of range\n");
-        return FALSE;
+        return false;
     }
     // On a card with one radio, only the main BSS can change the band.
     const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
     if (!pAd->CommonCfg.dbdc_mode && bss != &main && !shares_band(main.wdev.PhyMode, mode))
-        return FALSE;
+        return false;
     for (MBSS_ENTRY &other : bss_list(pAd))
         if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))
             other.wdev.bWmmCapable = other.bWmmCapableSaved;
@@ -70,7 +70,7 @@ static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!bss->wdev.if_up_down_state && channel_2_rfic(channel) & rf) {
         bss->wdev.PhyMode = mode;
         bss->wdev.channel = channel;
-        return TRUE;
+        return true;
     }
     return restart_bands_with_mode(pAd, &bss->wdev, mode);
 }

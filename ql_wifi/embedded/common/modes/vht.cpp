@@ -57,22 +57,22 @@ VHT_BLOCKS vht_width_and_centres(u8 channel, u8 vht_bw, u8 centre2)
     return {1, own, split ? centre2 : u8(0)};
 }
 
-int vht80_channel_group(const VSMP_ADAPTER *pAd, u8 channel)
+bool vht80_channel_group(const VSMP_ADAPTER *pAd, u8 channel)
 {
     // The block of channels 132 to 144 has the centre 138. Some regions don't allow channel 144.
     constexpr u8 region_number = 0x7F, centre_of_last = 138;
     const CHANNEL_BLOCK *block = find_channel_block(channel, BLOCK_80);
     if (!block || block->centre != centre_of_last)
-        return block ? TRUE : FALSE;
+        return block ? true : false;
     const u8 region = pAd->CommonCfg.CountryRegionABand & region_number;
     const u8 domain = GetCountryRegionFromCountryCode(pAd);
     const bool closed = (region >= 2 && region <= 4) || domain == RD_REGION_CE || domain == RD_REGION_JAP;
-    return closed ? FALSE : TRUE;
+    return closed ? false : true;
 }
 
-int vht160_channel_group(const VSMP_ADAPTER *, u8 channel)
+bool vht160_channel_group(const VSMP_ADAPTER *, u8 channel)
 {
-    return find_channel_block(channel, BLOCK_160) ? TRUE : FALSE;
+    return find_channel_block(channel, BLOCK_160) ? true : false;
 }
 
 static u8 primary_index_in_block(u8 centre, u8 primary, u8 width)
@@ -99,15 +99,15 @@ u8 vht_prim_ch_idx(u8 centre, u8 primary, u8 width)
 }
 
 // --- settings -------------------------------------------------------------------------------------------------------
-int SetCommonVHT(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode, u8 channel)
+bool SetCommonVHT(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode, u8 channel)
 {
     if (!(phy_mode & WMODE_AC))
-        return FALSE;
+        return false;
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     if (pAd->chipCap.txbf_support)
         ql_WrapSetVHTETxBFCap(pAd, wdev, cfg.ETxBfEnCond, &cfg.VhtCapability.Info);
     cfg.vht_cent_ch = vht_cent_ch_freq(channel, cfg.vht_bw);
-    return TRUE;
+    return true;
 }
 
 void vsmp_set_vht(VSMP_ADAPTER *pAd, DESIRED_HT_PHY_INFO *info)
@@ -155,5 +155,6 @@ void trigger_vht_ndpa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
     LOG(LOG_MGMT, LOG_OFF, "Send VHT NDPA Frame to STA(%pM)", ra);
     hex_dump("VHT NDPA Frame", &ndpa, sizeof ndpa);
-    MiniportMMRequest(pAd, 0, reinterpret_cast<const u8 *>(&ndpa), sizeof ndpa);
+    // the next sounding sends another announcement
+    ignore_failure(MiniportMMRequest(pAd, 0, reinterpret_cast<const u8 *>(&ndpa), sizeof ndpa));
 }

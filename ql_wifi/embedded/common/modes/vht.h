@@ -15,9 +15,9 @@ std::span<const CHANNEL_BLOCK> get_ch_array(u8 width); // width: BLOCK_*
 // Returns the centre of the 80 or 160 MHz block that contains the channel. Returns the channel itself if there is no
 // such block, or for VHT_BW_20_40M.
 u8 vht_cent_ch_freq(u8 channel, u8 vht_bw);
-// TRUE: the channel is in an 80 MHz block. The block of channels 132 to 144 counts only if the region allows it.
-int vht80_channel_group(const VSMP_ADAPTER *, u8 channel);
-int vht160_channel_group(const VSMP_ADAPTER *, u8 channel); // TRUE: the channel is in a 160 MHz block
+// True: the channel is in an 80 MHz block. The block of channels 132 to 144 counts only if the region allows it.
+bool vht80_channel_group(const VSMP_ADAPTER *, u8 channel);
+bool vht160_channel_group(const VSMP_ADAPTER *, u8 channel); // True: the channel is in a 160 MHz block
 // Returns the place of the primary channel in its block: 0 for the lowest channel, 3 for the highest, 1 for the others
 // below the centre, 2 for the others above it.
 u8 vht_prim_ch_idx(u8 centre, u8 primary, u8 width);
@@ -29,8 +29,8 @@ struct VHT_BLOCKS { // channel width and centre channels, as VHT elements contai
 VHT_BLOCKS vht_width_and_centres(u8 channel, u8 vht_bw, u8 centre2);
 
 // --- settings -------------------------------------------------------------------------------------------------------
-// updates VhtCapability and vht_cent_ch of CommonCfg; returns FALSE if phy_mode contains no VHT
-int SetCommonVHT(VSMP_ADAPTER *, WDEV *, u8 phy_mode, u8 channel);
+// updates VhtCapability and vht_cent_ch of CommonCfg; returns false if phy_mode contains no VHT
+bool SetCommonVHT(VSMP_ADAPTER *, WDEV *, u8 phy_mode, u8 channel);
 void vsmp_set_vht(VSMP_ADAPTER *, DESIRED_HT_PHY_INFO *);
 u8 vht_bw_in_use(const WDEV *); // returns VHT_BW_*: the width that the interface uses at present
 

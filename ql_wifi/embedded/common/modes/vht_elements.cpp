@@ -89,7 +89,7 @@ static u16 limit_vht_mcs_map(u16 own, u16 peer, u8 own_streams, bool *single)
     return own | 0x000C;
 }
 
-// Limits our capability to two streams, for a station that supports 160 MHz. TRUE: at least one direction is limited to
+// Limits our capability to two streams, for a station that supports 160 MHz. True: at least one direction is limited to
 // a single stream.
 static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_CAPABILITY &peer)
 {
@@ -146,7 +146,7 @@ static bool is_vht_on_2g(const FrameContext &frame)
 }
 
 // Limits our capability for a station that supports 160 MHz, if the interface would use more streams than are possible
-// at this width. TRUE: the response needs an Operating Mode Notification element.
+// at this width. True: the response needs an Operating Mode Notification element.
 static bool limit_streams_at_160_mhz(const FrameContext &frame, VHT_CAPABILITY &own)
 {
     if (!frame.request || frame.request->VhtCapLen != sizeof own || !is_160_or_80p80(frame.pAd->CommonCfg.vht_bw) ||

@@ -253,36 +253,36 @@ u8 wcid_or_zero(VSMP_ADAPTER *pAd, const u8 *addr)
 
 } // namespace
 
-int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = find_requested_interface(pAd);
     if (!wdev || !value)
-        return FALSE;
+        return false;
     const s32 asked = os_str_tol(value, nullptr, 10);
     LOG(LOG_CFG, LOG_TRACE, "%s:: wdev[%d],OMAC[%d]-%s\n", __func__, wdev->wdev_idx, wdev->OmacIdx,
         asked == 1 ? "Enable IGMP Snooping" : "Disable IGMP Snooping");
     if (pAd->chipCap.asic_feature_flags & ASIC_CAP_MCAST_TABLE &&
         CmdMcastCloneEnable(pAd, u8(asked), wdev->OmacIdx) != STATUS_OK)
-        return FALSE;
+        return false;
     wdev->IgmpSnoopEnable = asked != 0;
     wdev->IgmpSnoopByCommand = asked ? IGMP_SNOOP_ON : IGMP_SNOOP_OFF;
-    return TRUE;
+    return true;
 }
 
-int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const WDEV *wdev = find_requested_interface(pAd);
     GroupMemberList list{value};
     GroupAddr group;
     if (!wdev || !list.group(&group))
-        return FALSE;
+        return false;
     if (!is_multicast(group.byte)) {
         log_igmp_command_address(TEXT_REFUSED, __func__, group.byte);
-        return FALSE;
+        return false;
     }
     const u8 bss = wdev->bss_info_argument.BssIndex;
     if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, nullptr, wdev->if_dev, 0) != STATUS_OK)
-        return FALSE;
+        return false;
     log_igmp_command_address(TEXT_DONE, __func__, group.byte);
 
     u8 member[ADDR_LEN];
@@ -290,44 +290,44 @@ int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
     while (list.member(member, &malformed)) {
         if (is_multicast(member)) {
             log_igmp_command_address(TEXT_REFUSED, __func__, member);
-            return FALSE;
+            return false;
         }
         if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, member, wdev->if_dev, wcid_or_zero(pAd, member)) !=
             STATUS_OK)
-            return FALSE;
+            return false;
         log_igmp_command_address(TEXT_DONE, __func__, member);
     }
     return !malformed;
 }
 
-int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const WDEV *wdev = find_requested_interface(pAd);
     GroupMemberList list{value};
     GroupAddr group;
     if (!wdev || !list.group(&group))
-        return FALSE;
+        return false;
     const u8 bss = wdev->bss_info_argument.BssIndex;
     u8 member[ADDR_LEN];
     const u8 *last = group.byte;
     bool malformed = false;
     while (list.member(member, &malformed)) {
         if (AsicMcastEntryDelete(pAd, group.byte, bss, member, wdev->if_dev, wcid_or_zero(pAd, member)) != STATUS_OK)
-            return FALSE;
+            return false;
         last = member;
     }
     if (malformed)
-        return FALSE;
+        return false;
     if (last == group.byte && AsicMcastEntryDelete(pAd, group.byte, bss, nullptr, wdev->if_dev, 0) != STATUS_OK)
-        return FALSE;
+        return false;
     log_igmp_command_address(TEXT_DONE, __func__, last);
-    return TRUE;
+    return true;
 }
 
-int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *)
+bool Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *)
 {
     LOG(LOG_CFG, LOG_OFF, "%s Multicase filter table is not ready.\n", "IGMPTableDisplay");
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

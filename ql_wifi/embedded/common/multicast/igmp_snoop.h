@@ -19,10 +19,10 @@ bool isMldPkt(const u8 *dest, std::span<const u8> packet, u8 *type, std::span<co
 void IGMPSnooping(VSMP_ADAPTER *, const u8 *dest, const u8 *member, std::span<const u8> packet, WDEV *, u8 wcid);
 void MLDSnooping(VSMP_ADAPTER *, const u8 *dest, const u8 *member, std::span<const u8> packet, WDEV *, u8 wcid);
 
-int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *, char *value);
-int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *, char *value); // value: "GROUP-MEMBER-MEMBER..."
-int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *, char *value);
-int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *value);
+bool Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *, char *value);
+bool Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *, char *value); // value: "GROUP-MEMBER-MEMBER..."
+bool Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *, char *value);
+bool Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *value);
 
 // These functions do nothing, because the table of groups is in the chip, and the driver has none of its own.
 inline void IgmpGroupDelMembers(VSMP_ADAPTER *, const u8 *, WDEV *, u8) {}

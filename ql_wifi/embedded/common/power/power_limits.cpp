@@ -3,20 +3,12 @@
 #include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/radio/power_tables.h"
 
-int VSMPSetSingleSKUParameters(VSMP_ADAPTER *pAd) { return QlSingleSkuLoadParam(pAd); }
-int VSMPSetBfBackOffParameters(VSMP_ADAPTER *pAd) { return QlBfBackOffLoadTable(pAd); }
+bool VSMPSetSingleSKUParameters(VSMP_ADAPTER *pAd) { return QlSingleSkuLoadParam(pAd); }
+bool VSMPSetBfBackOffParameters(VSMP_ADAPTER *pAd) { return QlBfBackOffLoadTable(pAd); }
 
-int VSMPResetSingleSKUParameters(VSMP_ADAPTER *pAd)
-{
-    QlSingleSkuUnloadParam(pAd);
-    return 0;
-}
+void VSMPResetSingleSKUParameters(VSMP_ADAPTER *pAd) { QlSingleSkuUnloadParam(pAd); }
 
-int VSMPResetBfBackOffTable(VSMP_ADAPTER *pAd)
-{
-    QlBfBackOffUnloadTable(pAd);
-    return 0;
-}
+void VSMPResetBfBackOffTable(VSMP_ADAPTER *pAd) { QlBfBackOffUnloadTable(pAd); }
 
 // Returns the value of a power setting, which has 6 bits in two's complement.
 static s8 sign_extend_power(u8 byte)

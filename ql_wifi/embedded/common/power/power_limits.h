@@ -6,13 +6,13 @@
 
 struct VSMP_ADAPTER;
 
-// Loads the regulatory power limits. Returns 1 if they were loaded, or if there is no file: the board then has no
-// limits. Returns 0 if the file can't be read, or if there is no memory.
-int VSMPSetSingleSKUParameters(VSMP_ADAPTER *);
+// Loads the regulatory power limits. Returns true if they were loaded, or if there is no file: the board then has no
+// limits. Returns false if the file can't be read, or if there is no memory.
+bool VSMPSetSingleSKUParameters(VSMP_ADAPTER *);
 // Loads the power limits for beamforming. Returns the same values as VSMPSetSingleSKUParameters().
-int VSMPSetBfBackOffParameters(VSMP_ADAPTER *);
-int VSMPResetSingleSKUParameters(VSMP_ADAPTER *);
-int VSMPResetBfBackOffTable(VSMP_ADAPTER *);
+bool VSMPSetBfBackOffParameters(VSMP_ADAPTER *);
+void VSMPResetSingleSKUParameters(VSMP_ADAPTER *);
+void VSMPResetBfBackOffTable(VSMP_ADAPTER *);
 // Fills SkuRateDiffTable from the EEPROM with the difference between the power of each rate and the reference power. No
 // code reads this table.
 void InitSkuRateDiffTable(VSMP_ADAPTER *);

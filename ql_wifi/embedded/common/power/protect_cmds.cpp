@@ -34,15 +34,15 @@ static u32 protection_mode_of(const char *text) // returns 0 if the text is not 
     return 0;
 }
 
-static int print_protection_usage()
+static bool print_protection_usage()
 {
     LOG(LOG_CFG, LOG_ERROR, "Usage: \niwpriv vn0 set protect=[wdev_idx]-[mode]+...\n");
     LOG(LOG_CFG, LOG_ERROR, "       mode: [erp|no|non_member|ht20|non_ht_mixmode|longnav|gf|rifs|rdg|force_rts]\n");
-    return FALSE;
+    return false;
 }
 
 // Sets the protection of an interface. text: "1-erp+gf", the interface's index in wdev_list and then modes from kModes.
-static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
+static bool set_manual_protect(VSMP_ADAPTER *pAd, char *text)
 {
     if (!text || !*text)
         return print_protection_usage();
@@ -71,20 +71,20 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_CFG, LOG_OFF, " <<< manual trigger >>>\n HWFLAG_ID_UPDATE_PROTECT\n");
     LOG(LOG_CFG, LOG_OFF, "   -- wdev_%d->protection: 0x%08x\n", slot, asked);
     if (HwCtrlUpdateProtect(pAd) == STATUS_OK)
-        return TRUE;
+        return true;
     wdev->asked.ManualProtect = before;
-    return FALSE;
+    return false;
 }
 
 // Makes a band detect when its secondary channel is busy. text: "band-width", two hexadecimal numbers. The width is an
 // index of kBusyBits.
-static int set_cca_en(VSMP_ADAPTER *pAd, char *text)
+static bool set_cca_en(VSMP_ADAPTER *pAd, char *text)
 {
     static constexpr u32 kBusyBits[] = {0x00020002, 0x00040004};
     constexpr u32 band_cca[] = {0x10618, 0x10818}, common = 0x21000;
     s32 args[2];
     if (parse_number_list(text, args, "-", 16) != std::size(args) || u8(args[1]) >= std::size(kBusyBits))
-        return FALSE;
+        return false;
     const u8 width = u8(args[1]);
     const u32 reg = band_cca[u8(args[0]) != 0], cca = reg_read(pAd, reg) | kBusyBits[width];
     LOG(LOG_CFG, LOG_OFF, "%s: sec_bw = %x, reg[0x%08x] = 0x%x\n", __func__, width, reg, cca);
@@ -92,7 +92,7 @@ static int set_cca_en(VSMP_ADAPTER *pAd, char *text)
     const u32 both = (reg_read(pAd, common) & ~0x10u) | 0x200000;
     reg_write(pAd, common, both);
     LOG(LOG_CFG, LOG_OFF, "%s: reg[0x%08x] = 0x%x\n", __func__, common, both);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -31,9 +31,9 @@ bool drop_received_packet(VSMP_ADAPTER *pAd, u32 *pending)
     return pkt || *pending;
 }
 
-int set_all_radios_enabled(VSMP_ADAPTER *pAd, u8 on)
+Status set_all_radios_enabled(VSMP_ADAPTER *pAd, u8 on)
 {
-    const int status = VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, on);
+    const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, on);
     if (status != HWCTRL_STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "switch_all_radios(): the firmware did not switch them to %d", on);
     return status;
@@ -41,25 +41,26 @@ int set_all_radios_enabled(VSMP_ADAPTER *pAd, u8 on)
 
 void take_chip_and_enable_dma(VSMP_ADAPTER *pAd)
 {
-    DriverOwn(pAd);
+    // bDrvOwn tells whether the driver owns the chip
+    ignore_failure(DriverOwn(pAd));
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::PDMA\n", "QLMlmeLpExit", __LINE__);
     AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
 }
 
 } // namespace
 
-int QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    const int status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_ON);
+    const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_ON);
     if (status == HWCTRL_STATUS_OK)
         HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
     return status;
 }
 
-int QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_OFF);
-    const int status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
+    const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
     if (status != HWCTRL_STATUS_OK) // the radio is still on
         HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
     return status;
@@ -72,7 +73,8 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     APStopByRf(pAd, ALL_RF);
     HcSetAllSupportedBandsRadioOff(pAd);
     msleep(1000);
-    set_all_radios_enabled(pAd, RADIO_CTRL_OFF);
+    // logs a failure; the chip sleeps in any case
+    ignore_failure(set_all_radios_enabled(pAd, RADIO_CTRL_OFF));
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
     FwOwn(pAd);
@@ -81,17 +83,18 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
 }
 
-int QLMlmeLpExit(VSMP_ADAPTER *pAd)
+Status QLMlmeLpExit(VSMP_ADAPTER *pAd)
 {
     take_chip_and_enable_dma(pAd);
     os_msec_delay(100);
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::bDrvOwn(%d)\n", __func__, __LINE__, pAd->bDrvOwn);
 
     if (pAd->chipOps.MCUCtrlInit)
-        pAd->chipOps.MCUCtrlInit(pAd);
+        // only resets queues, which can't fail
+        ignore_failure(pAd->chipOps.MCUCtrlInit(pAd));
     if (pAd->bDrvOwn)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    const int status = pAd->bDrvOwn ? set_all_radios_enabled(pAd, RADIO_CTRL_ON) : int(HWCTRL_STATUS_FAIL);
+    const Status status = pAd->bDrvOwn ? set_all_radios_enabled(pAd, RADIO_CTRL_ON) : HWCTRL_STATUS_FAIL;
     if (status != HWCTRL_STATUS_OK)
         return status;
     pAd->LowPower = FALSE;
@@ -100,12 +103,12 @@ int QLMlmeLpExit(VSMP_ADAPTER *pAd)
     return HWCTRL_STATUS_OK;
 }
 
-int end_low_power_and_start_bsses(VSMP_ADAPTER *pAd)
+bool end_low_power_and_start_bsses(VSMP_ADAPTER *pAd)
 {
     if (!pAd->LowPower)
-        return TRUE;
+        return true;
     if (QLMlmeLpExit(pAd) != HWCTRL_STATUS_OK)
-        return FALSE;
+        return false;
     APStartUpByRf(pAd, ALL_RF);
     return are_bsses_accepted_by_fw(pAd, ALL_RF);
 }

@@ -5,13 +5,13 @@
 #include "ql_wifi/records/adapter.h"
 
 // Switches on the radio of the interface's band. Returns 0 if the firmware accepted the command.
-int QLRadioOn(VSMP_ADAPTER *, WDEV *);
-int QLRadioOff(VSMP_ADAPTER *, WDEV *);
+Status QLRadioOn(VSMP_ADAPTER *, WDEV *);
+Status QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
-int QLMlmeLpExit(VSMP_ADAPTER *); // ends low power and switches the radios on, but starts no BSS
-// Ends low power, switches the radios on and starts the BSSs. FALSE: the chip is still in low power, or a BSS did not
+Status QLMlmeLpExit(VSMP_ADAPTER *); // ends low power and switches the radios on, but starts no BSS
+// Ends low power, switches the radios on and starts the BSSs. False: the chip is still in low power, or a BSS did not
 // start.
-[[nodiscard]] int end_low_power_and_start_bsses(VSMP_ADAPTER *);
+[[nodiscard]] bool end_low_power_and_start_bsses(VSMP_ADAPTER *);
 // Takes ownership of the chip when the card closes. Sends no firmware command, because firmware commands may be
 // disabled since low power began.
 void QLRegainChipOwnership(VSMP_ADAPTER *);

@@ -7,58 +7,58 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
-static int is_command_accepted(int status) { return status == STATUS_OK; }
+static bool is_command_accepted(int status) { return status == STATUS_OK; }
 
-int TxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
+bool TxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     return is_command_accepted(QlCmdTxPowerSKUCtrl(pAd, enable, band));
 }
-int TxPowerPercentCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
+bool TxPowerPercentCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     return is_command_accepted(QlCmdTxPowerPercentCtrl(pAd, enable, band));
 }
-int TxPowerBfBackoffCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
+bool TxPowerBfBackoffCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     return is_command_accepted(QlCmdTxBfBackoffCtrl(pAd, enable, band));
 }
-int TxPowerBoundCtrl(VSMP_ADAPTER *pAd, u8 enable) { return is_command_accepted(QlCmdTxPwrUppBoundCtrl(pAd, enable)); }
-int TxPowerRfTxAnt(VSMP_ADAPTER *pAd, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3)
+bool TxPowerBoundCtrl(VSMP_ADAPTER *pAd, u8 enable) { return is_command_accepted(QlCmdTxPwrUppBoundCtrl(pAd, enable)); }
+bool TxPowerRfTxAnt(VSMP_ADAPTER *pAd, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3)
 {
     return is_command_accepted(QlCmdTxPwrRfTxAntCtrl(pAd, enable, wf0, wf1, wf2, wf3));
 }
-int TxPowerShowInfo(VSMP_ADAPTER *pAd, u8 enable)
+bool TxPowerShowInfo(VSMP_ADAPTER *pAd, u8 enable)
 {
     return !enable || is_command_accepted(QlCmdTxPwrShowInfo(pAd, enable));
 }
-int TOAECtrlCmd(VSMP_ADAPTER *pAd, u8 control) { return is_command_accepted(QlCmdTOAECalCtrl(pAd, control)); }
-int EDCCACtrlCmd(VSMP_ADAPTER *pAd, u8 band, u8 control)
+bool TOAECtrlCmd(VSMP_ADAPTER *pAd, u8 control) { return is_command_accepted(QlCmdTOAECalCtrl(pAd, control)); }
+bool EDCCACtrlCmd(VSMP_ADAPTER *pAd, u8 band, u8 control)
 {
     return is_command_accepted(QlCmdEDCCACtrl(pAd, band, control));
 }
-int MUPowerCtrlCmd(VSMP_ADAPTER *pAd, u8 force, u8 value, u8 band)
+bool MUPowerCtrlCmd(VSMP_ADAPTER *pAd, u8 force, u8 value, u8 band)
 {
     return is_command_accepted(QlCmdMUPowerCtrl(pAd, force, value, band));
 }
-int BFNDPATxDCtrlCmd(VSMP_ADAPTER *pAd, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset)
+bool BFNDPATxDCtrlCmd(VSMP_ADAPTER *pAd, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset)
 {
     return is_command_accepted(QlCmdBFNDPATxDCtrl(pAd, manual, tx_mode, rate, bw, power_offset));
 }
-int TemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
+bool TemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
 {
     return is_command_accepted(QlCmdTemperatureCtrl(pAd, manual, temperature));
 }
-int TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *pAd, s8 power, u8 band, u8 central_channel)
+bool TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *pAd, s8 power, u8 band, u8 central_channel)
 {
     return is_command_accepted(QlCmdTpcFeatureCtrl(pAd, power, band, central_channel));
 }
 
-int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *pAd, WDEV *wdev, s8 power)
+bool TxPowerTpcFeatureCtrl(VSMP_ADAPTER *pAd, WDEV *wdev, s8 power)
 {
     if (!wdev)
-        return FALSE;
+        return false;
     if (!pAd->CommonCfg.b80211TPC) {
         LOG(LOG_FW, LOG_ERROR, "%s(): (X) b80211TPC=%d\n", __func__, 0);
-        return FALSE;
+        return false;
     }
     return TxPowerTpcFeatureForceCtrl(pAd, power, HcGetBandByWdev(wdev),
                                       HcGetCentralChByRf(pAd, wmode_2_rfic(wdev->PhyMode)));

@@ -7,17 +7,17 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-int TxPowerSKUCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
-int TxPowerPercentCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
-int TxPowerBfBackoffCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
-int TxPowerBoundCtrl(VSMP_ADAPTER *, u8 enable);
-int TxPowerRfTxAnt(VSMP_ADAPTER *, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3);
-int TxPowerShowInfo(VSMP_ADAPTER *, u8 enable);
-int TOAECtrlCmd(VSMP_ADAPTER *, u8 control);
-int EDCCACtrlCmd(VSMP_ADAPTER *, u8 band, u8 control);
-int MUPowerCtrlCmd(VSMP_ADAPTER *, u8 force, u8 value, u8 band);
-int BFNDPATxDCtrlCmd(VSMP_ADAPTER *, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset);
-int TemperatureCtrl(VSMP_ADAPTER *, u8 manual, s8 temperature);
-int TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *, s8 power, u8 band, u8 central_channel);
-// Calls TxPowerTpcFeatureForceCtrl() for the interface's band and channel. Returns FALSE if b80211TPC is 0.
-int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *, WDEV *, s8 power);
+bool TxPowerSKUCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
+bool TxPowerPercentCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
+bool TxPowerBfBackoffCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
+bool TxPowerBoundCtrl(VSMP_ADAPTER *, u8 enable);
+bool TxPowerRfTxAnt(VSMP_ADAPTER *, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3);
+bool TxPowerShowInfo(VSMP_ADAPTER *, u8 enable);
+bool TOAECtrlCmd(VSMP_ADAPTER *, u8 control);
+bool EDCCACtrlCmd(VSMP_ADAPTER *, u8 band, u8 control);
+bool MUPowerCtrlCmd(VSMP_ADAPTER *, u8 force, u8 value, u8 band);
+bool BFNDPATxDCtrlCmd(VSMP_ADAPTER *, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset);
+bool TemperatureCtrl(VSMP_ADAPTER *, u8 manual, s8 temperature);
+bool TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *, s8 power, u8 band, u8 central_channel);
+// Calls TxPowerTpcFeatureForceCtrl() for the interface's band and channel. Returns false if b80211TPC is 0.
+bool TxPowerTpcFeatureCtrl(VSMP_ADAPTER *, WDEV *, s8 power);

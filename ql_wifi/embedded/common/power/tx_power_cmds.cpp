@@ -39,23 +39,23 @@ static bool find_requested_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
 
 // Switches a power feature of the band on or off. Stores the setting even if the command can't be sent, because the
 // next start of the card or interface sends the setting again.
-template <auto Field, int (*SendCommand)(VSMP_ADAPTER *, u8 on, u8 band)>
-static int set_band_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
+template <auto Field, bool (*SendCommand)(VSMP_ADAPTER *, u8 on, u8 band)>
+static bool set_band_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
     u8 band, on;
     if (!find_requested_band(pAd, caller, &band) || !parse_on_off_argument(value, caller, &on))
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF, line, caller, on);
     (Field(pAd))[band] = on;
     return SendCommand(pAd, on, band);
 }
 
-template <int (*SendCommand)(VSMP_ADAPTER *, u8 on)>
-static int set_card_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
+template <bool (*SendCommand)(VSMP_ADAPTER *, u8 on)>
+static bool set_card_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
     u8 on;
     if (!parse_on_off_argument(value, caller, &on))
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF, line, caller, on);
     return SendCommand(pAd, on);
 }
@@ -64,46 +64,46 @@ static u8 *sku_enable_flags(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerSK
 static u8 *percent_enable_flags(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerPercentEn; }
 static u8 *back_off_enable_flags(VSMP_ADAPTER *pAd) { return pAd->BfBackOffOn; }
 static u8 *edcca_enable_flags(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.EDCCACtrl; }
-static int send_edcca_enabled(VSMP_ADAPTER *pAd, u8 on, u8 band) { return EDCCACtrlCmd(pAd, band, on); }
+static bool send_edcca_enabled(VSMP_ADAPTER *pAd, u8 on, u8 band) { return EDCCACtrlCmd(pAd, band, on); }
 
-static int SetSKUCtrl(VSMP_ADAPTER *pAd, char *value)
+static bool SetSKUCtrl(VSMP_ADAPTER *pAd, char *value)
 {
     return set_band_power_feature_enabled<sku_enable_flags, TxPowerSKUCtrl>(pAd, value, __func__,
                                                                             "%s: TxPowerSKUEn = %d \n");
 }
-static int SetPercentageCtrl(VSMP_ADAPTER *pAd, char *value)
+static bool SetPercentageCtrl(VSMP_ADAPTER *pAd, char *value)
 {
     return set_band_power_feature_enabled<percent_enable_flags, TxPowerPercentCtrl>(pAd, value, __func__,
                                                                                     "%s: TxPowerPercentEn = %d \n");
 }
-static int SetBfBackoffCtrl(VSMP_ADAPTER *pAd, char *value)
+static bool SetBfBackoffCtrl(VSMP_ADAPTER *pAd, char *value)
 {
     return set_band_power_feature_enabled<back_off_enable_flags, TxPowerBfBackoffCtrl>(pAd, value, __func__,
                                                                                        "%s: TxBFBackoffEn = %d \n");
 }
-static int SetEDCCACtrl(VSMP_ADAPTER *pAd, char *value)
+static bool SetEDCCACtrl(VSMP_ADAPTER *pAd, char *value)
 {
     return set_band_power_feature_enabled<edcca_enable_flags, send_edcca_enabled>(pAd, value, __func__,
                                                                                   "%s: EDCCACtrl = %d \n");
 }
-static int SetPowerUpperBoundCtrl(VSMP_ADAPTER *pAd, char *value)
+static bool SetPowerUpperBoundCtrl(VSMP_ADAPTER *pAd, char *value)
 {
     return set_card_power_feature_enabled<TxPowerBoundCtrl>(pAd, value, __func__, "%s: PwrUppBound = %d \n");
 }
-static int SetTxPowerInfo(VSMP_ADAPTER *pAd, char *value)
+static bool SetTxPowerInfo(VSMP_ADAPTER *pAd, char *value)
 {
     return set_card_power_feature_enabled<TxPowerShowInfo>(pAd, value, __func__, "%s: TxPowerInfoEn = %d \n");
 }
-static int SetTOAECtrl(VSMP_ADAPTER *pAd, char *value)
+static bool SetTOAECtrl(VSMP_ADAPTER *pAd, char *value)
 {
     return set_card_power_feature_enabled<TOAECtrlCmd>(pAd, value, __func__, "%s: TOAECtrl = %d \n");
 }
 
-static int ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
+static bool ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_OFF, "%s: EDCCACtrl[Band0] = %d \n", __func__, pAd->CommonCfg.EDCCACtrl[0]);
     LOG(LOG_CFG, LOG_OFF, "%s: EDCCACtrl[Band1] = %d \n", __func__, pAd->CommonCfg.EDCCACtrl[1]);
-    return TRUE;
+    return true;
 }
 
 // --- features with several numbers ----------------------------------------------------------------------------------
@@ -121,48 +121,48 @@ static bool parse_colon_separated_numbers(const char *value, const char *caller,
     return true;
 }
 
-static int SetRfTxAnt(VSMP_ADAPTER *pAd, char *value)
+static bool SetRfTxAnt(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 five_digits = 9;
     s32 field[5];
     if (*value && std::strlen(value) != five_digits) {
         LOG(LOG_ANY, LOG_ERROR, "%s: Wrong parameter format!! \n", __func__);
         LOG(LOG_ANY, LOG_ERROR, "%s: Please use input format like X:X:X:X:X (X = 0,1) !! \n", __func__);
-        return FALSE;
+        return false;
     }
     if (!parse_colon_separated_numbers(value, __func__, field))
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF, "%s: TxAntCtrlEn = %d, WIFI_En(0:1:2:3) = %d:%d:%d:%d \n", __func__, u8(field[0]),
         u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
     return TxPowerRfTxAnt(pAd, u8(field[0]), u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
 }
 
-static int SetMUTxPower(VSMP_ADAPTER *pAd, char *value)
+static bool SetMUTxPower(VSMP_ADAPTER *pAd, char *value)
 {
     u8 band;
     s32 field[2];
     if (!find_requested_band(pAd, __func__, &band) || !parse_colon_separated_numbers(value, __func__, field))
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF, "%s: Force: %d, MUPower: %d \n", __func__, u8(field[0]), u8(field[1]));
     return MUPowerCtrlCmd(pAd, u8(field[0]), u8(field[1]), band);
 }
 
-static int SetBFNDPATxDCtrl(VSMP_ADAPTER *pAd, char *value)
+static bool SetBFNDPATxDCtrl(VSMP_ADAPTER *pAd, char *value)
 {
     s32 field[5];
     if (!parse_colon_separated_numbers(value, __func__, field))
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF,
         "%s: fgNDPA_ManualMode = %d, ucNDPA_TxMode = %d, ucNDPA_Rate = %d, ucNDPA_BW = %d, ucNDPA_PowerOffset = %d \n",
         __func__, u8(field[0]), u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
     return BFNDPATxDCtrlCmd(pAd, u8(field[0]), u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
 }
 
-static int SetThermalManualCtrl(VSMP_ADAPTER *pAd, char *value)
+static bool SetThermalManualCtrl(VSMP_ADAPTER *pAd, char *value)
 {
     s32 field[2];
     if (!parse_colon_separated_numbers(value, __func__, field))
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_OFF, "%s: fgManualMode: %d, cTemperature: %d \n", __func__, u8(field[0]), s8(field[1]));
     return TemperatureCtrl(pAd, u8(field[0]), s8(field[1]));
 }
@@ -183,7 +183,7 @@ static void print_power_limit_channels(const POWER_ROW &row)
     print_labelled_values("Channel: ", {row.Channel, row.num});
 }
 
-static int SetSKUInfo(VSMP_ADAPTER *pAd, char *)
+static bool SetSKUInfo(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_POWER, LOG_OFF, "SKU table index: %d \n", pAd->SkuTableIdx);
     for (const POWER_ROW &row : ListEach<&POWER_ROW::list>(&pAd->SingleSkuPwrList)) {
@@ -198,17 +198,17 @@ static int SetSKUInfo(VSMP_ADAPTER *pAd, char *)
         print_labelled_values("PwrTxStreamDelta: ", limits.PwrTxStreamDelta);
         print_labelled_values("PwrTxNSSDelta: ", limits.PwrTxNSSDelta);
     }
-    return TRUE;
+    return true;
 }
 
-static int SetBFBackoffInfo(VSMP_ADAPTER *pAd, char *)
+static bool SetBFBackoffInfo(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_POWER, LOG_OFF, "BF Backof table index: %d \n", pAd->SkuTableIdx);
     for (const POWER_ROW &row : ListEach<&POWER_ROW::list>(&pAd->BfBackOffPwrList)) {
         print_power_limit_channels(row);
         print_labelled_values("Max Power: ", static_cast<const BF_BACKOFF_CH_POWER &>(row).limits.MaxPower);
     }
-    return TRUE;
+    return true;
 }
 
 // --- power offsets that the firmware reported, by rate and number of streams ----------------------------------------
@@ -222,7 +222,7 @@ static constexpr const char *kCompensated[TX_POWER_COMP_NUM] = {
     "VHT160M0", "VHT160M1M2", "VHT160M3M4", "VHT160M5M6", "VHT160M7",   "VHT160M8", "VHT160M9",
 };
 
-static int SetTxPowerCompInfo(VSMP_ADAPTER *pAd, char *)
+static bool SetTxPowerCompInfo(VSMP_ADAPTER *pAd, char *)
 {
     constexpr char thick[] = "============================================================================= \n";
     constexpr char thin[] = "----------------------------------------------------------------------------- \n";
@@ -243,7 +243,7 @@ static int SetTxPowerCompInfo(VSMP_ADAPTER *pAd, char *)
         }
         LOG(LOG_FW, LOG_OFF, thin);
     }
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -19,10 +19,10 @@ static constexpr const char *kPaths[] = {
     "/etc/wireless/VS5460AP/VS5460AP.dat",
 };
 
-static int read_single_profile(VSMP_ADAPTER *pAd, char *text)
+static Status read_single_profile(VSMP_ADAPTER *pAd, char *text)
 {
     const char *path = kPaths[std::min<u32>(get_dev_config_idx(pAd), std::size(kPaths) - 1)];
-    if (const int status = read_profile(path, text))
+    if (const Status status = read_profile(path, text))
         return status == PROFILE_MISSING ? STATUS_FAIL : status;
     // Without the marker all keys are ignored, and the network would start without encryption.
     if (text[0] && !has_default_marker(text)) {
@@ -33,22 +33,22 @@ static int read_single_profile(VSMP_ADAPTER *pAd, char *text)
     return STATUS_OK;
 }
 
-int VSMPReadParametersHook(VSMP_ADAPTER *pAd)
+Status VSMPReadParametersHook(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(pAd->ProfileSource, sizeof pAd->ProfileSource);
     const SecretText text(pAd, PROFILE_TEXT_SIZE);
     if (!text)
         return STATUS_FAIL;
 
-    int status = multi_profile_check(pAd, text);
-    if (status == PROFILE_NOT_MERGED)
-        status = read_single_profile(pAd, text);
-    return status ? status : VSMPSetProfileParameters(pAd, text);
+    const int merged = multi_profile_check(pAd, text);
+    if (merged == PROFILE_FAILED || (merged == PROFILE_NOT_MERGED && read_single_profile(pAd, text) != STATUS_OK))
+        return STATUS_FAIL;
+    return VSMPSetProfileParameters(pAd, text);
 }
 
 // The order of these steps matters. For example, settings of a band depend on DBDC_MODE, settings of client links
 // depend on those of the BSSs, and the repeater switches zero-wait DFS off.
-int VSMPSetProfileParameters(VSMP_ADAPTER *pAd, const char *text)
+Status VSMPSetProfileParameters(VSMP_ADAPTER *pAd, const char *text)
 {
     const SecretText value(pAd, PROFILE_VALUE_SIZE);
     if (!value)

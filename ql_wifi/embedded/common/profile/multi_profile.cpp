@@ -50,7 +50,7 @@ static int read_band_file(const char *path, char *text)
 {
     if (!text)
         return PROFILE_FAILED;
-    const int status = read_profile(path, text);
+    const Status status = read_profile(path, text);
     return status == 0 ? 0 : status == PROFILE_MISSING ? PROFILE_NOT_MERGED : PROFILE_FAILED;
 }
 
@@ -88,7 +88,7 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
     }
     store_merge_result(pAd, files, bands.bss_num);
     // only the administrator can read this file, and the driver itself never reads it
-    write_profile(files.merged, text, true);
+    ignore_failure(write_profile(files.merged, text, true));
     return PROFILE_MERGED;
 }
 
@@ -108,25 +108,23 @@ static const char *second_band_ifname_prefix(VSMP_ADAPTER *pAd)
     return card < std::size(kFiles) ? kFiles[card].prefix : nullptr;
 }
 
-int multi_profile_devname_req(VSMP_ADAPTER *pAd, char *name, u8 *bss)
+void multi_profile_devname_req(VSMP_ADAPTER *pAd, char *name, u8 *bss)
 {
     const char *prefix = second_band_ifname_prefix(pAd);
     if (!prefix || *bss < pAd->MultiProfile.pf1_num)
-        return 0;
+        return;
     os_move_mem(name, prefix, u32(std::strlen(prefix)) + 1);
     *bss = u8(*bss - pAd->MultiProfile.pf1_num);
-    return 0;
 }
 
-int multi_profile_apcli_devname_req(VSMP_ADAPTER *pAd, char *name, u32 link)
+void multi_profile_apcli_devname_req(VSMP_ADAPTER *pAd, char *name, u32 link)
 {
     const char *prefix = second_band_ifname_prefix(pAd);
     const std::size_t len = std::strlen(name);
     if (!prefix || link != 1 || len + 1 >= NAME_SIZE)
-        return 0;
+        return;
     name[len] = prefix[2];
     name[len + 1] = 0;
-    return 0;
 }
 
 u8 vsmp_band_index_get_by_order(const VSMP_ADAPTER *pAd, u32 order)

@@ -23,9 +23,9 @@ u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *);
 
 // Both functions change the device name of an interface that belongs to the second file of a merged profile. For a BSS,
 // "name" gets another prefix, and *bss becomes the index of the BSS in the second file. For a client link, one letter
-// is appended to "name". The names of other interfaces stay as they are. The functions always return 0.
-int multi_profile_devname_req(VSMP_ADAPTER *, char *name, u8 *bss); // name: 32 bytes
-int multi_profile_apcli_devname_req(VSMP_ADAPTER *, char *name, u32 link);
+// is appended to "name". The names of other interfaces stay as they are.
+void multi_profile_devname_req(VSMP_ADAPTER *, char *name, u8 *bss); // name: 32 bytes
+void multi_profile_apcli_devname_req(VSMP_ADAPTER *, char *name, u32 link);
 
 // These functions are for keys with one value for each band. The first value is for 5 GHz in a merged profile,
 // otherwise for 2.4 GHz. "order" is the position of a value, 0 or 1. vsmp_band_index_get_by_order() returns the band

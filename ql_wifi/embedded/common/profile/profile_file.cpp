@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
-static int open_file(OS_FILE *file, const char *path, u32 flags)
+static Status open_file(OS_FILE *file, const char *path, u32 flags)
 {
     const int error = os_file_open(file, path, flags, 0);
     if (error == 0)
@@ -16,7 +16,7 @@ static int open_file(OS_FILE *file, const char *path, u32 flags)
 }
 
 // Closes the file. An error of an earlier write may be reported only now.
-static int close_file(OS_FILE *file, const char *path)
+static Status close_file(OS_FILE *file, const char *path)
 {
     if (os_file_close(file) == 0)
         return STATUS_OK;
@@ -33,17 +33,17 @@ static bool has_zeroed_text(const char *text, s32 bytes)
     return len < bytes && (len == 0 || (len + 1 < bytes && text[len - 1] != '\n'));
 }
 
-int read_profile(const char *path, char *text)
+Status read_profile(const char *path, char *text)
 {
     OS_FILE file;
-    if (const int status = open_file(&file, path, OS_FILE_RDONLY))
+    if (const Status status = open_file(&file, path, OS_FILE_RDONLY))
         return status;
 
     constexpr u64 room = PROFILE_TEXT_SIZE - 1;
     const s32 bytes = os_file_read(&file, text, u32(file.size ? std::min(file.size, room) : room));
     if (bytes <= 0)
         LOG(LOG_CFG, LOG_ERROR, "Read file \"%s\" failed(errCode=%d)!\n", path, bytes);
-    const int closed = close_file(&file, path);
+    const Status closed = close_file(&file, path);
     if (has_zeroed_text(text, bytes)) {
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" holds zeros: it was lost while somebody wrote it\n", path);
         return STATUS_FAIL;
@@ -53,7 +53,7 @@ int read_profile(const char *path, char *text)
     if (std::strlen(text) >= room)
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" is too long: what stands behind its first %d bytes doesn't count\n", path,
             room);
-    return bytes < 0 ? bytes : closed;
+    return bytes < 0 ? STATUS_FAIL : closed;
 }
 
 // Writes the text. Returns 0, an error, or the number of bytes if only a part was written.
@@ -74,10 +74,10 @@ static s32 overwrite_rest_with_newlines(OS_FILE *file, u64 len)
 }
 
 // Writes over the old text. If the file were truncated first, a full disk could lose both the old and the new text.
-int write_profile(const char *path, const char *text, bool is_own)
+Status write_profile(const char *path, const char *text, bool is_own)
 {
     OS_FILE file;
-    if (const int status = open_file(&file, path, T_O_WRONLY | (is_own ? T_O_CREAT | T_O_NOFOLLOW : 0)))
+    if (const Status status = open_file(&file, path, T_O_WRONLY | (is_own ? T_O_CREAT | T_O_NOFOLLOW : 0)))
         return status;
 
     u32 len = u32(std::strlen(text));
@@ -90,6 +90,6 @@ int write_profile(const char *path, const char *text, bool is_own)
         failed = overwrite_rest_with_newlines(&file, len);
     if (failed)
         LOG(LOG_CFG, LOG_ERROR, "Write file \"%s\" failed(errCode=%d)!\n", path, failed);
-    const int closed = close_file(&file, path);
+    const Status closed = close_file(&file, path);
     return failed ? STATUS_FAIL : closed;
 }

@@ -29,11 +29,11 @@ class SecretText {
     const u32 size;
 };
 
-constexpr int PROFILE_MISSING = 2;
+constexpr Status PROFILE_MISSING = Status(2);
 
 // Reads up to PROFILE_TEXT_SIZE - 1 bytes of a file, which may be empty. Returns 0, PROFILE_MISSING if there is no such
 // file, or another error.
-int read_profile(const char *path, char *text);
+Status read_profile(const char *path, char *text);
 // Writes a profile file that only its owner can read. is_own: the file belongs to the driver. It is created if it is
 // missing, and it can't be a symbolic link. A file of the administrator must exist, and may be a link.
-int write_profile(const char *path, const char *text, bool is_own = false);
+Status write_profile(const char *path, const char *text, bool is_own = false);

@@ -29,7 +29,7 @@ static s32 set_repeater_enabled(VSMP_ADAPTER *pAd, u32, char *text)
     return on;
 }
 
-int enable_configured_repeater(VSMP_ADAPTER *pAd)
+Status enable_configured_repeater(VSMP_ADAPTER *pAd)
 {
     return pAd->ApCfg.RepeaterEnable ? AsicSetReptFuncEnable(pAd, TRUE) : STATUS_OK;
 }

@@ -702,7 +702,7 @@ static u8 profile_bss_num(const char *text) // returns 1 to MAX_MBSSID_NUM; 1 if
     return u8(std::clamp<u32>(u8(os_str_tol(value, nullptr, 10)), 1, MAX_MBSSID_NUM));
 }
 
-int merge_profiles(VSMP_ADAPTER *pAd, BAND_PROFILES *from, char *out)
+Status merge_profiles(VSMP_ADAPTER *pAd, BAND_PROFILES *from, char *out)
 {
     for (const char *text : from->text)
         if (!has_default_marker(text))
@@ -722,7 +722,7 @@ int merge_profiles(VSMP_ADAPTER *pAd, BAND_PROFILES *from, char *out)
     for (const MERGE_RULE &rule : kRules)
         rule.apply(*m, rule);
 
-    const int status = m->failed ? STATUS_FAIL : STATUS_OK;
+    const Status status = m->failed ? STATUS_FAIL : STATUS_OK;
     os_zero_mem(m, sizeof *m); // clears keys and passphrases
     os_free_mem(m);
     return status;

@@ -15,4 +15,4 @@ void multi_profile_replace(char *text, char from, char to);
 
 // Writes the merged text to "out", a buffer of PROFILE_TEXT_SIZE bytes. Returns STATUS_FAIL if memory is short, if a
 // line or the whole text doesn't fit, or if a file has no "Default" marker.
-int merge_profiles(VSMP_ADAPTER *, BAND_PROFILES *, char *out);
+Status merge_profiles(VSMP_ADAPTER *, BAND_PROFILES *, char *out);

@@ -62,27 +62,27 @@ static void copy_line_value(const char *line, char *dest, u32 size, u8 trim)
     os_move_mem(dest, value, std::min(u32(end - value), size - 1));
 }
 
-int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim)
+bool VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim)
 {
     const char *section = VSMPFindSection(text);
     const char *line = section ? find_key_line(key, section) : nullptr;
     if (!line)
-        return 0;
+        return false;
     copy_line_value(line, dest, size, trim);
-    return 1;
+    return true;
 }
 
-int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 size, const char *text, u8 trim)
+bool VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 size, const char *text, u8 trim)
 {
     const char *section = VSMPFindSection(text);
     if (!section || *offset >= PROFILE_TEXT_SIZE || *offset > std::strlen(text))
-        return 0;
+        return false;
     const char *line = find_key_line(key, *offset ? text + *offset : section);
     if (!line)
-        return 0;
+        return false;
     copy_line_value(line, dest, size, trim);
     *offset = u16(line_end(line) - text);
-    return 1;
+    return true;
 }
 
 // --- writing lines ---------------------------------------------------------------------------------------------
@@ -106,14 +106,14 @@ static void append_line(char *end, const NEW_LINE &line)
     copy_string(copy_string(copy_string(copy_string(end, line.key), "="), line.value), "\n");
 }
 
-int VSMPAddKeyParameter(const char *key, const char *value, u32, char *text)
+bool VSMPAddKeyParameter(const char *key, const char *value, u32, char *text)
 {
     const std::size_t len = std::strlen(text);
     const NEW_LINE line{key, value, len > 0 && text[len - 1] != '\n'};
     if (len + line.size() >= PROFILE_TEXT_SIZE)
-        return 0;
+        return false;
     append_line(text + len, line);
-    return 1;
+    return true;
 }
 
 static void remove_line(char *line, char *text_end)
@@ -133,11 +133,11 @@ void remove_first_key_line(const char *key, char *text)
         remove_line(text + (line - text), text + std::strlen(text));
 }
 
-int VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)
+bool VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)
 {
     const char *section = VSMPFindSection(text);
     if (!section)
-        return 0;
+        return false;
 
     const std::size_t len = std::strlen(text);
     const char *old = find_key_line(key, section);
@@ -146,11 +146,11 @@ int VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)
     const bool last_line_stays = !old || *old_end == '\n';
     const NEW_LINE line{key, value, last_line_stays && text[len - 1] != '\n'};
     if (len - removed + line.size() >= PROFILE_TEXT_SIZE)
-        return 0;
+        return false;
 
     remove_first_key_line(key, text);
     append_line(text + len - removed, line);
-    return 1;
+    return true;
 }
 
 // --- tokens ----------------------------------------------------------------------------------------------------
@@ -203,12 +203,12 @@ const char *vsstrstr(const char *text, const char *pattern) { return std::strstr
 
 static char to_lower_ascii(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 
-int vsstrcasecmp(const char *a, const char *b)
+bool vsstrcasecmp(const char *a, const char *b)
 {
     for (; to_lower_ascii(*a) == to_lower_ascii(*b); a++, b++)
         if (!*a)
-            return 1;
-    return 0;
+            return true;
+    return false;
 }
 
 // Parses one part of a dotted IPv4 address. "0x" begins a hexadecimal number, "0" an octal one. Returns at most 2^32,
@@ -227,23 +227,23 @@ static u64 parse_ipv4_part(const char **text)
     return value;
 }
 
-int vsinet_aton(const char *text, u32 *addr)
+bool vsinet_aton(const char *text, u32 *addr)
 {
     u32 upper = 0; // all parts but the last, one byte each
     u32 parts = 0;
     u64 last = parse_ipv4_part(&text);
     for (; *text == '.'; parts++) {
         if (parts == 3 || last > 0xFF)
-            return 0;
+            return false;
         upper |= u32(last) << (24 - 8 * parts);
         text++;
         last = parse_ipv4_part(&text);
     }
     if (text[std::strspn(text, " \t\r\n\v\f")] || last > (0xFFFFFFFFu >> (8 * parts)))
-        return 0;
+        return false;
 
     *addr = __builtin_bswap32(upper | u32(last));
-    return 1;
+    return true;
 }
 
 bool parse_mac(const char *text, u8 *addr)

@@ -23,18 +23,18 @@ enum : u8 { KEEP_SPACES = 0, TRIM = 1 }; // TRIM: spaces in front of a value are
 const char *VSMPFindSection(const char *text);
 bool has_default_marker(const char *text);
 
-// Copies the value of a key to "dest" and returns 1. A value that is too long is cut. If the key is absent, returns 0
-// and leaves "dest" unchanged.
-int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim);
+// Copies the value of a key to "dest" and returns true. A value that is too long is cut. If the key is absent, returns
+// false and leaves "dest" unchanged.
+bool VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim);
 // Like VSMPGetKeyParameter, for a key that is on several lines. Each call reads the next line behind *offset and
 // advances *offset, which begins with 0.
-int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 size, const char *text, u8 trim);
+bool VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 size, const char *text, u8 trim);
 
 // Changes a text in a buffer of PROFILE_TEXT_SIZE bytes: removes the key's first line, and appends the new line.
-// Returns 1. If the text has no marker or the new line doesn't fit, returns 0 and leaves the text unchanged.
-int VSMPSetKeyParameter(const char *key, const char *value, u32 value_size, char *text);
+// Returns true. If the text has no marker or the new line doesn't fit, returns false and leaves the text unchanged.
+bool VSMPSetKeyParameter(const char *key, const char *value, u32 value_size, char *text);
 // Like VSMPSetKeyParameter, but keeps existing lines of the key, and needs no marker.
-int VSMPAddKeyParameter(const char *key, const char *value, u32 value_size, char *text);
+bool VSMPAddKeyParameter(const char *key, const char *value, u32 value_size, char *text);
 void remove_first_key_line(const char *key, char *text);
 
 // Returns the next token of a text, or null. The position is in a variable of the whole driver, so finish one text
@@ -56,8 +56,8 @@ Char *skip_blanks(Char *text) // skips spaces and tabs at the beginning
 }
 
 const char *vsstrstr(const char *text, const char *pattern);
-int vsstrcasecmp(const char *a, const char *b); // returns 1 if the texts are equal, ignoring case
-int vsinet_aton(const char *text, u32 *addr);   // returns 1 for a valid IPv4 address, stored in network byte order
+bool vsstrcasecmp(const char *a, const char *b); // returns true if the texts are equal, ignoring case
+bool vsinet_aton(const char *text, u32 *addr);   // returns true for a valid IPv4 address, stored in network byte order
 
 // Parses a MAC address like "aa:bb:cc:dd:ee:ff", with any separators. Returns false and stores nothing if the text
 // doesn't have 17 characters, or if a digit is not hexadecimal.

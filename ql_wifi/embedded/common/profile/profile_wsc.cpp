@@ -155,7 +155,7 @@ void vsmp_read_wsc_user_parms_from_file(VSMP_ADAPTER *pAd, char *value, const ch
 static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
 {
     trim_end(text);
-    const int valid = VS_CfgSetWscPinCode(pAd, text, &pAd->ApCfg.MBSSID[0].WscControl);
+    const bool valid = VS_CfgSetWscPinCode(pAd, text, &pAd->ApCfg.MBSSID[0].WscControl);
     if (valid)
         LOG(LOG_CFG, LOG_TRACE, "%s - WscVendorPinCode= (%d)\n", "VSMPSetProfileParameters", valid);
     else

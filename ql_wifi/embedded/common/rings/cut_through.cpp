@@ -137,15 +137,15 @@ void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *pCtCtrl, u32 token, NDIS_PACKET *p
         found->pkt = pPkt;
 }
 
-int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *pCtCtrl, u32 token)
+bool cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *pCtCtrl, u32 token)
 {
     BhOff guard;
     CT_TOKEN *found = find_rx_token(pCtCtrl, token, __func__);
     if (!found)
-        return FALSE;
+        return false;
     found->rxDone = 1;
     VSMP_GetCurrentSystemTime(&found->rxDone_time);
-    return TRUE;
+    return true;
 }
 
 u32 cut_through_rx_in_order(CT_CTRL_BLOCK *pCtCtrl, u32 token)
@@ -167,7 +167,7 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
 
 // --- flow control --------------------------------------------------------------------------------------------
 
-int cut_through_tx_state(const CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
+bool cut_through_tx_state(const CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
 {
     const auto blocked = [&](u32 r) { return (pCtCtrl->tx_flow_state[r] & bits) == bits; };
     if (ring == CT_BOTH_RINGS)
@@ -322,12 +322,12 @@ static void init_ct_control_block(CT_CTRL_BLOCK &ctrl)
         list_init(&list);
 }
 
-int cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
+bool cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
 {
     CT_CTRL_BLOCK *ctrl = os_alloc_zeroed<CT_CTRL_BLOCK>(pAd);
     if (!ctrl) {
         LOG(LOG_TOKEN, LOG_ERROR, "%s os_alloc_mem fail", __func__);
-        return FALSE;
+        return false;
     }
     ctrl->pAd = pAd;
     init_ct_control_block(*ctrl);
@@ -335,12 +335,12 @@ int cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
     init_fast_path_queues(pAd);
     if (!cut_through_token_list_init(ctrl->TxTokenQue) || !cut_through_token_list_init(ctrl->RxTokenQue)) {
         cut_through_deinit(&ctrl);
-        return FALSE;
+        return false;
     }
     *ppCtCtrl = ctrl;
     tasklet_init(pAd->fp_tasklet, FastPathDequeBh, uptr(pAd));
     pAd->fp_tasklet_ready = 1;
-    return TRUE;
+    return true;
 }
 
 void cut_through_deinit(CT_CTRL_BLOCK **ppCtCtrl)
@@ -426,11 +426,11 @@ void dump_ct_token_list(CT_CTRL_BLOCK *pCtCtrl, u32 type)
         dump_token_queue(pCtCtrl->RxTokenQue, "CutThrough RX Token Queue not init yet!");
 }
 
-int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (!ctrl || !value)
-        return FALSE;
+        return false;
 
     // Transmission stops when fewer tokens than the mark are free, and resumes when more than twice the mark are free.
     // With a mark of half of all tokens or more, transmission would never resume.
@@ -445,7 +445,7 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
     // holds a token, so the mark must be lower than the number of all other tokens.
     ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1);
     LOG(LOG_CFG, LOG_OFF, "Set CtLowWaterMark: %d", mark);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -10,9 +10,9 @@
 
 #include <array>
 
-// Creates the control block with its tokens, and prepares the queues and the tasklet of the fast path. FALSE: no
+// Creates the control block with its tokens, and prepares the queues and the tasklet of the fast path. False: no
 // memory, and everything was freed again.
-int cut_through_init(CT_CTRL_BLOCK **, VSMP_ADAPTER *);
+bool cut_through_init(CT_CTRL_BLOCK **, VSMP_ADAPTER *);
 // Frees the control block, the packets that tokens own and the packets in the queues of the fast path. Wakes the
 // stopped devices.
 void cut_through_deinit(CT_CTRL_BLOCK **);
@@ -38,7 +38,7 @@ void detach_tx_tokens_from_wcid(const CT_CTRL_BLOCK *, u8 wcid);
 // cut_through_rx_drop() always return 0, because no code sets InOrder and DropMark.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
 void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *, u32 token, NDIS_PACKET *);
-int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // FALSE: there is no such token
+bool cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // False: there is no such token
 u32 cut_through_rx_in_order(CT_CTRL_BLOCK *, u32 token);
 u32 cut_through_rx_drop(CT_CTRL_BLOCK *, u32 token);
 NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
@@ -46,9 +46,9 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 // Flow control of a TX ring. The CT_BLOCK_* bits are the reasons for which the ring's network devices are stopped. When
 // the last bit is cleared, the devices' queues are woken.
 //
-// cut_through_tx_state() returns TRUE if all of the given bits are set for the ring. With CT_BOTH_RINGS, it returns
-// TRUE if all of them are set for ring 0 or all of them are set for ring 1.
-int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
+// cut_through_tx_state() returns true if all of the given bits are set for the ring. With CT_BOTH_RINGS, it returns
+// true if all of them are set for ring 0 or all of them are set for ring 1.
+bool cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
 // Sets the bits and stops the device's queue, or clears the bits (block 0). -1: the device was not stopped.
 int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);
 // Wakes the devices that were stopped for lack of tokens, if enough tokens are free again.
@@ -58,7 +58,7 @@ void cut_through_remove_stopped_device(CT_CTRL_BLOCK *, const NetDevice *);
 
 void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // type: 1 for TX tokens, 2 for RX tokens, 3 for both
 
-int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *, char *value);
+bool Set_CtLowWaterMark_Proc(VSMP_ADAPTER *, char *value);
 
 inline bool is_tx_token_list_ready(const CT_CTRL_BLOCK *pCtCtrl)
 {

@@ -171,16 +171,16 @@ void PSEWatchDog(VSMP_ADAPTER *pAd)
     PSEResetAndRecovery(pAd);
 }
 
-int PciMonitorRxPse(VSMP_ADAPTER *pAd)
+bool PciMonitorRxPse(VSMP_ADAPTER *pAd)
 {
     if (pAd->RxPseCheckTimes >= STALLS) {
         pAd->RxPseCheckTimes = 0;
-        return 1;
+        return true;
     }
     reg_write(pAd, REG_DMA_PROBE, PROBE_TX);
     if (reg_read(pAd, REG_DMA_PROBE) & PROBE_RX_PSE_IDLE) {
         pAd->RxPseCheckTimes = 0;
-        return 0;
+        return false;
     }
 
     const RemapWindow window(pAd, RemapWindow::Window2, PSE_RX_STATUS_BASE);
@@ -191,7 +191,7 @@ int PciMonitorRxPse(VSMP_ADAPTER *pAd)
     pAd->PSETriggerType1Count += type1;
     pAd->PSETriggerType2Count += type2;
     pAd->RxPseCheckTimes = type1 || type2 ? pAd->RxPseCheckTimes + 1 : 0;
-    return 0;
+    return false;
 }
 
 void PSEResetAndRecovery(VSMP_ADAPTER *pAd)
@@ -217,16 +217,14 @@ void PSEResetAndRecovery(VSMP_ADAPTER *pAd)
     PDMAResetAndRecovery(pAd);
 }
 
-int QlStopDmaRx(VSMP_ADAPTER *, u8)
+void QlStopDmaRx(VSMP_ADAPTER *, u8)
 {
     LOG(LOG_HW, LOG_OFF, "====> %s\n", __func__);
     LOG(LOG_HW, LOG_ERROR, "%s(%d): Not support for HIF_QL yet!\n", __func__, 882);
-    return 0;
 }
 
-int QlStopDmaTx(VSMP_ADAPTER *, u8)
+void QlStopDmaTx(VSMP_ADAPTER *, u8)
 {
     LOG(LOG_HW, LOG_OFF, "====> %s\n", __func__);
     LOG(LOG_HW, LOG_ERROR, "%s(): Not support for HIF_QL yet!\n", __func__);
-    return 0;
 }

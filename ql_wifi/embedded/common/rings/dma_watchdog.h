@@ -13,7 +13,7 @@ void QLPciPollTxRxEmpty(VSMP_ADAPTER *);
 // waits.
 void PDMAWatchDog(VSMP_ADAPTER *);
 void PSEWatchDog(VSMP_ADAPTER *);
-int PciMonitorRxPse(VSMP_ADAPTER *); // checks the PSE; returns 1 if the ten checks before this one found it stuck
+bool PciMonitorRxPse(VSMP_ADAPTER *); // checks the PSE; returns true if the ten checks before this one found it stuck
 
 // PDMAResetAndRecovery() resets the DMA engine and empties all rings. The tokens of the dropped frames become free.
 // PSEResetAndRecovery() first resets the PSE, and then does the same. Both functions do nothing while the rings are not
@@ -21,5 +21,5 @@ int PciMonitorRxPse(VSMP_ADAPTER *); // checks the PSE; returns 1 if the ten che
 void PDMAResetAndRecovery(VSMP_ADAPTER *);
 void PSEResetAndRecovery(VSMP_ADAPTER *);
 
-int QlStopDmaRx(VSMP_ADAPTER *, u8 level);
-int QlStopDmaTx(VSMP_ADAPTER *, u8 level);
+void QlStopDmaRx(VSMP_ADAPTER *, u8 level);
+void QlStopDmaTx(VSMP_ADAPTER *, u8 level);

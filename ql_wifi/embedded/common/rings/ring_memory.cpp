@@ -78,12 +78,12 @@ static bool init_cut_through_once(VSMP_ADAPTER *pAd)
     return pAd->PktTokenCtrl || cut_through_init(&pAd->PktTokenCtrl, pAd);
 }
 
-int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *pAd)
+Status VSMPAllocTxRxRingMemory(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HIF, LOG_TRACE, "-->VSMPAllocTxRxRingMemory");
     const bool made =
         alloc_tx_rings(pAd) && alloc_command_rings(pAd) && init_cut_through_once(pAd) && alloc_rx_rings(pAd);
-    const int status = made ? STATUS_OK : STATUS_NO_RESOURCE;
+    const Status status = made ? STATUS_OK : STATUS_NO_RESOURCE;
     LOG(LOG_HIF, LOG_TRACE, "<-- VSMPAllocTxRxRingMemory, Status=%x", status);
     return status;
 }
@@ -192,7 +192,7 @@ static bool init_rx_ring(VSMP_ADAPTER *pAd, u32 r)
     return true;
 }
 
-int VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
+Status VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
 {
     for (u32 r = 0; r < TX_RING_NUM; r++)
         init_tx_ring(pAd, r);

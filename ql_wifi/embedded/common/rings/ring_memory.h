@@ -7,10 +7,10 @@
 
 // Returns 0, or STATUS_NO_RESOURCE. After an error, some of the memory may be allocated, and VSMPFreeTxRxRingMemory()
 // has to free it.
-int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *);
+Status VSMPAllocTxRxRingMemory(VSMP_ADAPTER *);
 void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *); // also works if only some of the memory is allocated
 // Initialises all descriptors and allocates the receive buffers. Returns 0, or STATUS_NO_RESOURCE.
-int VSMPInitTxRxRingMemory(VSMP_ADAPTER *);
+Status VSMPInitTxRxRingMemory(VSMP_ADAPTER *);
 void VSMPResetTxRxRingMemory(VSMP_ADAPTER *);
 
 void ql_asic_init_txrx_ring(VSMP_ADAPTER *); // writes the rings' addresses and sizes to the chip's registers

@@ -60,25 +60,25 @@ static constexpr u32 REG_DMA_DEBUG = 0x4244;
 static constexpr u32 DMA_DEBUG_STALLED = 1 << 8;
 static constexpr u8 STALL_POLLS = 10;
 
-static int poll_dma_stall(VSMP_ADAPTER *pAd, u8 *seen, u32 busy, u32 view)
+static bool poll_dma_stall(VSMP_ADAPTER *pAd, u8 *seen, u32 busy, u32 view)
 {
     if (*seen >= STALL_POLLS) {
         *seen = 0;
-        return TRUE;
+        return true;
     }
     if (reg_read(pAd, REG_DMA_GLO_CFG) & busy) {
         reg_write(pAd, REG_DMA_DEBUG, view);
         if (reg_read(pAd, REG_DMA_DEBUG) & DMA_DEBUG_STALLED) {
             (*seen)++;
-            return FALSE;
+            return false;
         }
     }
     *seen = 0;
-    return FALSE;
+    return false;
 }
 
-int MonitorTxRing(VSMP_ADAPTER *pAd) { return poll_dma_stall(pAd, &pAd->TxDMACheckTimes, 1 << 1, 0x98000000); }
-int MonitorRxRing(VSMP_ADAPTER *pAd) { return poll_dma_stall(pAd, &pAd->RxDMACheckTimes, 1 << 3, 0x28000000); }
+bool MonitorTxRing(VSMP_ADAPTER *pAd) { return poll_dma_stall(pAd, &pAd->TxDMACheckTimes, 1 << 1, 0x98000000); }
+bool MonitorRxRing(VSMP_ADAPTER *pAd) { return poll_dma_stall(pAd, &pAd->RxDMACheckTimes, 1 << 3, 0x28000000); }
 
 // --- printing of descriptors ---------------------------------------------------------------------------------
 

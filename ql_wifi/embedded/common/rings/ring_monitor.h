@@ -11,11 +11,11 @@ void QlUpdateBeaconToAsic(VSMP_ADAPTER *, WDEV *, u32 frame_len);
 
 void VSMPHandlePreTBTTInterrupt(VSMP_ADAPTER *);
 
-// MonitorTxRing() and MonitorRxRing() detect a stalled DMA engine. TRUE: the engine was stalled in each of the ten
+// MonitorTxRing() and MonitorRxRing() detect a stalled DMA engine. True: the engine was stalled in each of the ten
 // previous calls, and no interrupt of the TX or RX rings has come meanwhile. PDMAWatchDog() calls these functions every
 // 100 ms if PDMAMonitorEn is set.
-int MonitorTxRing(VSMP_ADAPTER *);
-int MonitorRxRing(VSMP_ADAPTER *);
+bool MonitorTxRing(VSMP_ADAPTER *);
+bool MonitorRxRing(VSMP_ADAPTER *);
 
 void dump_txd(VSMP_ADAPTER *, const PCI_DMA_DESC *);
 void dump_rxd(VSMP_ADAPTER *, const PCI_DMA_DESC *);

@@ -540,7 +540,7 @@ static bool handle_next_event(VSMP_ADAPTER *pAd, u8 *reschedule, u32 *pending)
     return pkt || *pending;
 }
 
-int RxRing1DoneInterruptHandle(VSMP_ADAPTER *pAd)
+bool RxRing1DoneInterruptHandle(VSMP_ADAPTER *pAd)
 {
     u8 reschedule = FALSE;
     u32 pending = 0;
@@ -550,7 +550,7 @@ int RxRing1DoneInterruptHandle(VSMP_ADAPTER *pAd)
         if (!handle_next_event(pAd, &reschedule, &pending))
             return reschedule;
     }
-    return TRUE;
+    return true;
 }
 
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) { LOG(LOG_HIF, LOG_TRACE, "==> VSMPHandleRxCoherentInterrupt "); }

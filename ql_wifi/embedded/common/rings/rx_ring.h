@@ -45,8 +45,8 @@ inline bool rx_ring_has_frames(const VSMP_ADAPTER *pAd)
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;
 }
 
-// Handles the events in ring 1. TRUE: the tasklet has to run again.
-int RxRing1DoneInterruptHandle(VSMP_ADAPTER *);
+// Handles the events in ring 1. True: the tasklet has to run again.
+bool RxRing1DoneInterruptHandle(VSMP_ADAPTER *);
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *);
 
 // Empties a ring before it is restarted. Drops received frames, but handles events and frees the tokens that the chip

@@ -214,23 +214,23 @@ void wake_devices_when_ring_has_room(VSMP_ADAPTER *pAd, u8 ring)
         cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, ring);
 }
 
-int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
+bool VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
 {
     if (que_idx == QID_BMC)
-        return FALSE; // this chip has no ring for group frames
+        return false; // this chip has no ring for group frames
     ASSERT(ring_idx < TX_RING_NUM);
     if (ring_idx >= TX_RING_NUM) {
         LOG(LOG_HIF, LOG_ERROR, "%s: RingIdx=%d", __func__, ring_idx);
-        return FALSE;
+        return false;
     }
 
     TX_RING &ring = pAd->TxRing[ring_idx];
     if (++ring.ReclaimCnt < ring.ReclaimThreshold)
-        return TRUE;
+        return true;
     ring.ReclaimCnt = 0;
     const u32 dma_idx = read_dma_idx(pAd, ring, TX_RING_SIZE);
     if (dma_idx == DMA_IDX_NONE)
-        return FALSE;
+        return false;
     ring.TxDmaIdx = dma_idx;
 
     // Tokens own all packets of the ring: there is nothing to free.
@@ -241,7 +241,7 @@ int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
     }
     while (ring.TxSwFreeIdx != dma_idx) {
         if (IsStopingPdma(&pAd->SerCurStat))
-            return FALSE;
+            return false;
         RING_CELL *cell = &ring.Cell[ring.TxSwFreeIdx];
         if (cell->TokenId == CT_TOKEN_NONE) {
             complete_and_free_tx_packet(pAd, que_idx, cell);
@@ -252,14 +252,14 @@ int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
         ring.TxSwFreeIdx = next_tx_slot(ring.TxSwFreeIdx);
     }
     wake_devices_when_ring_has_room(pAd, ring_idx);
-    return FALSE;
+    return false;
 }
 
 // --- bottom halves -------------------------------------------------------------------------------------------
 
-int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
+bool VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
 {
-    int again = FALSE;
+    bool again = false;
     {
         BhOff guard;
         if (ring_set & 0x1)
@@ -276,26 +276,26 @@ int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
     return again;
 }
 
-static int reclaim_command_ring(VSMP_ADAPTER *pAd, CTRL_RING &ring, const char *caller)
+static bool reclaim_command_ring(VSMP_ADAPTER *pAd, CTRL_RING &ring, const char *caller)
 {
     BhOff guard;
     const u32 dma_idx = read_dma_idx(pAd, ring, CTRL_RING_SIZE);
     if (dma_idx == DMA_IDX_NONE)
-        return 0;
+        return false;
     ring.TxDmaIdx = dma_idx;
     while (ring.TxSwFreeIdx != dma_idx) {
         free_command_slot_packets(pAd, &ring.Cell[ring.TxSwFreeIdx], caller);
         ring.TxSwFreeIdx = (ring.TxSwFreeIdx + 1) % CTRL_RING_SIZE;
     }
-    return 0;
+    return false;
 }
 
-int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *pAd) { return reclaim_command_ring(pAd, pAd->CtrlRing, __func__); }
+bool VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *pAd) { return reclaim_command_ring(pAd, pAd->CtrlRing, __func__); }
 
-int VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *pAd)
+bool VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *pAd)
 {
     return reclaim_command_ring(pAd, pAd->FwDwloRing, __func__);
 }
 
-int VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *) { return FALSE; }
-int VSMPHandleBcnDmaDoneInterrupt(VSMP_ADAPTER *) { return FALSE; }
+bool VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *) { return false; }
+bool VSMPHandleBcnDmaDoneInterrupt(VSMP_ADAPTER *) { return false; }

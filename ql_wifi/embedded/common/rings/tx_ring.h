@@ -50,19 +50,19 @@ constexpr u32 DMA_IDX_NONE = 0xFFFFFFFF;
 // gone.
 u32 read_dma_idx(const VSMP_ADAPTER *, const RING_REGS &, u32 ring_size);
 
-// Reclaims the slots that the DMA engine has fetched. TRUE: nothing was reclaimed, because the function was called
+// Reclaims the slots that the DMA engine has fetched. True: nothing was reclaimed, because the function was called
 // fewer than ReclaimThreshold times. This never happens at present, because the threshold is 1.
-int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *, u8 que_idx, u8 ring);
+bool VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *, u8 que_idx, u8 ring);
 void free_tx_slot_packets(VSMP_ADAPTER *, RING_CELL *, const char *caller); // unmaps and frees the cell's packets
 void free_command_slot_packets(VSMP_ADAPTER *, RING_CELL *, const char *caller);
 // Wakes the devices that were stopped because the ring was full, if enough slots are free again.
 void wake_devices_when_ring_has_room(VSMP_ADAPTER *, u8 ring);
 
-// Bottom halves of the TX interrupts. They return TRUE if the bottom half has to run again. Values of ring_set: 0x1 for
+// Bottom halves of the TX interrupts. They return true if the bottom half has to run again. Values of ring_set: 0x1 for
 // ring 0, 0x2 for ring 1, 0x40 for group frames.
-int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *, u32 ring_set);
-int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *); // reclaims the ring of firmware commands
-int VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *);
+bool VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *, u32 ring_set);
+bool VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *); // reclaims the ring of firmware commands
+bool VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *);
 // The next two functions do nothing, because this chip has no rings for management frames and beacons.
-int VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *);
-int VSMPHandleBcnDmaDoneInterrupt(VSMP_ADAPTER *);
+bool VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *);
+bool VSMPHandleBcnDmaDoneInterrupt(VSMP_ADAPTER *);

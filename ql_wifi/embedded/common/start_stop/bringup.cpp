@@ -44,11 +44,11 @@
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 
 // --- steps -----------------------------------------------------------------------------------------------------
-int run_open_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
+Status run_open_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
 {
     for (const OPEN_STEP &step : steps) {
         pAd->OpenStepsDone |= step.mark;
-        int status = step.run(pAd);
+        Status status = step.run(pAd);
         // A step also fails if the firmware no longer answers. Most steps only send commands, and do not notice this.
         if (status == STATUS_OK && pAd->FwOpen.IsSilent)
             status = STATUS_FAIL;
@@ -86,7 +86,7 @@ static void release_irq_line(VSMP_ADAPTER *pAd) { run_internal_ioctl(pAd, CMD_VS
 static constexpr u32 BA_REORDER_BLOCKS = 2048;
 static constexpr int MAC_PATH_TXRX = 3;
 
-static int take_driver_ownership(VSMP_ADAPTER *pAd)
+static Status take_driver_ownership(VSMP_ADAPTER *pAd)
 {
     if (DriverOwn(pAd) != 0)
         return STATUS_FAIL;
@@ -94,7 +94,7 @@ static int take_driver_ownership(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int reset_state_of_last_open(VSMP_ADAPTER *pAd)
+static Status reset_state_of_last_open(VSMP_ADAPTER *pAd)
 {
     mask_interrupts(pAd);
     flags_clear(&pAd->Flags, ~0u);
@@ -104,7 +104,7 @@ static int reset_state_of_last_open(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-int vsmp_cfg_init(VSMP_ADAPTER *pAd)
+bool vsmp_cfg_init(VSMP_ADAPTER *pAd)
 {
     UserCfgInit(pAd);
     CfgInitHook(pAd);
@@ -113,23 +113,23 @@ int vsmp_cfg_init(VSMP_ADAPTER *pAd)
         LOG(LOG_OS, LOG_ERROR, "%s(): Invalid RfIcType, reset it first", __func__);
     }
 
-    const int status = VSMPReadParametersHook(pAd);
+    const Status status = VSMPReadParametersHook(pAd);
     if (status) {
         LOG(LOG_OS, LOG_ERROR, "VSMPReadParametersHook failed, Status[=0x%08x]", status);
-        return FALSE;
+        return false;
     }
     HcSetMaxStaNum(pAd);
-    return TRUE;
+    return true;
 }
 
-static int load_configuration(VSMP_ADAPTER *pAd) { return vsmp_cfg_init(pAd) ? STATUS_OK : STATUS_FAIL; }
+static Status load_configuration(VSMP_ADAPTER *pAd) { return vsmp_cfg_init(pAd) ? STATUS_OK : STATUS_FAIL; }
 
-static int alloc_reorder_pool(VSMP_ADAPTER *pAd)
+static Status alloc_reorder_pool(VSMP_ADAPTER *pAd)
 {
     return ba_reordering_resource_init(pAd, BA_REORDER_BLOCKS) ? STATUS_OK : STATUS_FAIL;
 }
 
-static int init_tx_status_tables(VSMP_ADAPTER *pAd)
+static Status init_tx_status_tables(VSMP_ADAPTER *pAd)
 {
     InitTxSTypeTable(pAd);
     if (pAd->HifType == HIF_QL)
@@ -137,28 +137,28 @@ static int init_tx_status_tables(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int disable_lan_nat_speed_up(VSMP_ADAPTER *pAd)
+static Status disable_lan_nat_speed_up(VSMP_ADAPTER *pAd)
 {
     pAd->LanNatSpeedUpEn = pAd->LanNatSpeedUpNext = 0;
     pAd->LanNatWords[0] = pAd->LanNatWords[1] = -1;
     return STATUS_OK;
 }
 
-static int mark_initialized_and_init_asic(VSMP_ADAPTER *pAd)
+static Status mark_initialized_and_init_asic(VSMP_ADAPTER *pAd)
 {
     flags_set(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED);
     NICInitializeAsic(pAd);
     return STATUS_OK;
 }
 
-static int set_media_disconnected(VSMP_ADAPTER *pAd)
+static Status set_media_disconnected(VSMP_ADAPTER *pAd)
 {
     pAd->OpStatusFlags &= ~OP_STATUS_MEDIA_CONNECTED;
     LOG(LOG_OS, LOG_TRACE, "NDIS_STATUS_MEDIA_DISCONNECT Event B!");
     return STATUS_OK;
 }
 
-static int enable_mac(VSMP_ADAPTER *pAd)
+static Status enable_mac(VSMP_ADAPTER *pAd)
 {
     reg_write(pAd, 0x1229C, reg_read(pAd, 0x1229C) | 0x80000);
     reg_write(pAd, 0x10084, (reg_read(pAd, 0x10084) & 0xFE00FFFF) | 0x033C0000);
@@ -166,7 +166,7 @@ static int enable_mac(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int check_channel_list(VSMP_ADAPTER *pAd)
+static Status check_channel_list(VSMP_ADAPTER *pAd)
 {
     if (pAd->ChannelListNum == 0) {
         LOG(LOG_OS, LOG_ERROR,
@@ -178,7 +178,7 @@ static int check_channel_list(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int enable_mib_counters(VSMP_ADAPTER *pAd)
+static Status enable_mib_counters(VSMP_ADAPTER *pAd)
 {
     os_fill_mem(pAd->OneSecMibBucket.Enabled, HDEV_BAND_NUM, TRUE);
     pAd->MibBucket.Enabled = TRUE;
@@ -186,25 +186,25 @@ static int enable_mib_counters(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-int start_beamforming(VSMP_ADAPTER *pAd)
+Status start_beamforming(VSMP_ADAPTER *pAd)
 {
     constexpr u8 sounding_type = 4;
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
-    const int sounds = ql_Trigger_Sounding_Packet(pAd, TRUE, 0, sounding_type, 0, nullptr);
+    const Status sounds = ql_Trigger_Sounding_Packet(pAd, TRUE, 0, sounding_type, 0, nullptr);
     if (sounds != STATUS_OK) // the access point also works without beamforming
         LOG(LOG_OS, LOG_ERROR, "%s: stations will not be sounded, status %d", __func__, sounds);
     ignore_failure(AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn)));
     return STATUS_OK;
 }
 
-static int apply_edcca_settings(VSMP_ADAPTER *pAd)
+static Status apply_edcca_settings(VSMP_ADAPTER *pAd)
 {
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         EDCCACtrlCmd(pAd, band, pAd->CommonCfg.EDCCACtrl[band]);
     return STATUS_OK;
 }
 
-static int write_final_registers(VSMP_ADAPTER *pAd)
+static Status write_final_registers(VSMP_ADAPTER *pAd)
 {
     reg_write(pAd, 0x12230, reg_read(pAd, 0x12230) | 0x20040000);
     reg_write(pAd, 0x10614, reg_read(pAd, 0x10614) | 0x5000);
@@ -212,9 +212,12 @@ static int write_final_registers(VSMP_ADAPTER *pAd)
 }
 
 // Waits until the firmware has accepted the main BSS. The start of the access point only queues the requests for this.
-static int wait_for_main_bss(VSMP_ADAPTER *pAd) { return check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev); }
+static Status wait_for_main_bss(VSMP_ADAPTER *pAd)
+{
+    return check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev);
+}
 
-static int check_card_present(VSMP_ADAPTER *pAd)
+static Status check_card_present(VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) ? STATUS_FAIL : STATUS_OK;
 }
@@ -349,15 +352,15 @@ constexpr bool closes_every_open_step()
 }
 static_assert(closes_every_open_step(), "a mark that no row of the shut-down undoes");
 
-int ql_wifi_init(VSMP_ADAPTER *pAd)
+bool ql_wifi_init(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
-        return FALSE;
+        return false;
     if (run_open_steps(pAd, kBringUp) == STATUS_OK)
-        return TRUE;
+        return true;
     run_close_steps(pAd, kShutDown);
     LOG(LOG_OS, LOG_ERROR, "!!! ql_wifi_init  fail !!!");
-    return FALSE;
+    return false;
 }
 
 void VSMPDrvOpen(VSMP_ADAPTER *pAd)

@@ -9,14 +9,14 @@
 
 struct VSMP_ADAPTER;
 
-int ql_wifi_init(VSMP_ADAPTER *); // returns TRUE, or FALSE after it has undone all steps
-int vsmp_cfg_init(VSMP_ADAPTER *);
+bool ql_wifi_init(VSMP_ADAPTER *); // returns true, or false after it has undone all steps
+bool vsmp_cfg_init(VSMP_ADAPTER *);
 void VSMPDrvOpen(VSMP_ADAPTER *);
 void VSMPDrvClose(VSMP_ADAPTER *);
 void VSMPInfClose(VSMP_ADAPTER *); // takes down only the main BSS
 
 void VSMPEnableRxTx(VSMP_ADAPTER *);
-int start_beamforming(VSMP_ADAPTER *); // starts to sound stations, and applies the configured beamforming settings
+Status start_beamforming(VSMP_ADAPTER *); // starts to sound stations, and applies the configured beamforming settings
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *);
 void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *);
 
@@ -51,7 +51,7 @@ enum : u32 {
 
 struct OPEN_STEP {
     u32 mark; // OPEN_*; 0: no close step depends on this step
-    int (*run)(VSMP_ADAPTER *);
+    Status (*run)(VSMP_ADAPTER *);
     const char *failed; // log line for a failure, with the status
     const char *done;   // log line for success
 };
@@ -59,12 +59,12 @@ struct CLOSE_STEP {
     u32 mark; // OPEN_*; 0: the step always runs
     void (*undo)(VSMP_ADAPTER *);
 };
-int run_open_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // returns 0, or the status of the step that failed
+Status run_open_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // returns 0, or the status of the step that failed
 void run_close_steps(VSMP_ADAPTER *, std::span<const CLOSE_STEP>);
 
 // These templates turn a function into a step if it can't fail, or if its result does not matter.
 template <auto Function>
-int run_open_step_ignoring_result(VSMP_ADAPTER *pAd)
+Status run_open_step_ignoring_result(VSMP_ADAPTER *pAd)
 {
     Function(pAd);
     return STATUS_OK;

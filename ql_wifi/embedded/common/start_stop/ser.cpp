@@ -125,7 +125,8 @@ static void restart_bands_after_long_recovery(VSMP_ADAPTER *pAd)
             // fails if the card is closing
             ignore_failure(HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0));
     for (const u8 rf : {RF_CAP_5G, RF_CAP_2G})
-        VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+        // without memory, a BSS that was closed or restarted during the recovery keeps its old state
+        ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf));
 }
 
 static void finish_error_recovery(VSMP_ADAPTER *pAd)
@@ -201,7 +202,8 @@ void VSMP_MAC_RECOVERY(VSMP_ADAPTER *pAd, u32 status)
         return;
     }
     ctl.SerEvent = event;
-    VsmpOsTaskWakeUp(&ctl.SerTask);
+    // ser_init() has logged it if there is no thread
+    ignore_failure(VsmpOsTaskWakeUp(&ctl.SerTask));
 }
 
 static int ser_task(void *argument)
@@ -218,7 +220,7 @@ static int ser_task(void *argument)
     return 0;
 }
 
-int ser_init(VSMP_ADAPTER *pAd)
+void ser_init(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     pAd->SerCurStat = SER_STAT_IDLE; // the card may have closed before the last recovery ended
@@ -227,13 +229,13 @@ int ser_init(VSMP_ADAPTER *pAd)
     VsmpOSTaskInit(&ctl.SerTask, "ser_task", pAd);
     if (VsmpOSTaskAttach(&ctl.SerTask, ser_task, &ctl.SerTask) != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "%s: unable to start %s", VsmpOsGetNetDevName(pAd->net_dev), __func__);
-    return 1;
 }
 
 void ser_exit(VSMP_ADAPTER *pAd)
 {
     if (pAd->HwCtrl.SerTask.kthread_task)
-        VsmpOSTaskKill(&pAd->HwCtrl.SerTask);
+        // fails only if the thread has ended already
+        ignore_failure(VsmpOSTaskKill(&pAd->HwCtrl.SerTask));
 }
 
 // --- waiting for the end of a recovery ---------------------------------------------------------------------------
@@ -259,6 +261,6 @@ void wait_for_recovery_end(VSMP_ADAPTER *pAd)
 }
 
 // --- state queries for other files -------------------------------------------------------------------------------
-int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *pAd) { return !pAd || pAd->SerCurStat == SER_STAT_IDLE; }
+bool IsErrRecoveryInIdleStat(const VSMP_ADAPTER *pAd) { return !pAd || pAd->SerCurStat == SER_STAT_IDLE; }
 u32 ErrRecoveryCurStat(const u32 *SerCurStat) { return SerCurStat ? *SerCurStat : 0; }
 void ser_sys_reset(const void *) {}

@@ -7,7 +7,7 @@
 
 struct VSMP_ADAPTER;
 
-int ser_init(VSMP_ADAPTER *); // returns 1, even if the recovery thread did not start
+void ser_init(VSMP_ADAPTER *); // returns 1, even if the recovery thread did not start
 void ser_exit(VSMP_ADAPTER *);
 
 void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // called by a tasklet; wakes the recovery thread
@@ -17,7 +17,7 @@ void HwRecoveryFromError(VSMP_ADAPTER *);          // runs the next step of the 
 // command is lost. Also returns if the chip has not recovered 3 s after the error, or if the card closes.
 void wait_for_recovery_end(VSMP_ADAPTER *);
 
-int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE: no error recovery runs, or the adapter is null
+bool IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // True: no error recovery runs, or the adapter is null
 u32 ErrRecoveryCurStat(const u32 *SerCurStat);
 void SerTimeLogDump(const VSMP_ADAPTER *);
 void ser_sys_reset(const void *data);

@@ -25,7 +25,7 @@
 static constexpr const char *AP_DRIVER_VERSION = "4.4.1.2";
 
 // --- adapter record --------------------------------------------------------------------------------------------
-int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length)
+Status AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length)
 {
     *block = VsmpOsVmalloc(length);
     if (!*block)
@@ -49,7 +49,7 @@ static void free_adapter_with_resources(VSMP_ADAPTER *pAd)
     VsmpOsVfree(pAd);
 }
 
-int VSMPAllocAdapterBlock(OS_HANDLE *handle, VSMP_ADAPTER **adapter)
+Status VSMPAllocAdapterBlock(OS_HANDLE *handle, VSMP_ADAPTER **adapter)
 {
     LOG(LOG_OS, LOG_TRACE, "--> VSMPAllocAdapterBlock");
     *adapter = nullptr;
@@ -75,7 +75,7 @@ int VSMPAllocAdapterBlock(OS_HANDLE *handle, VSMP_ADAPTER **adapter)
     WifiSysInfoInit(pAd);
     wpf_config_init(pAd);
 
-    const int status = multi_inf_adapt_reg(pAd);
+    const Status status = multi_inf_adapt_reg(pAd);
     LOG(LOG_OS, LOG_TRACE, "<-- VSMPAllocAdapterBlock, Status=%x", status);
     if (status == STATUS_OK) {
         *adapter = pAd;
@@ -97,7 +97,7 @@ void VSMPFreeAdapter(VSMP_ADAPTER *pAd)
 // --- identity of the chip --------------------------------------------------------------------------------------------
 static constexpr u32 REG_HIF_SYS_REV = 0x4000;
 
-int ql_pci_chip_cfg(VSMP_ADAPTER *pAd, u16 device_id)
+Status ql_pci_chip_cfg(VSMP_ADAPTER *pAd, u16 device_id)
 {
     if (device_id == 0)
         return STATUS_FAIL;
@@ -138,7 +138,7 @@ void VSMPInitPCIeDevice(PCIE_INIT_REQ *req, VSMP_ADAPTER *pAd)
 }
 
 // --- preparing a recognised chip for its first open ------------------------------------------------------------
-int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
+Status VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
 {
     pAd->infType = inf_type;
     pAd->OpMode = OPMODE_AP;
@@ -168,11 +168,10 @@ int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
     return pAd->HifType == HIF_QL ? STATUS_OK : load_patch(pAd);
 }
 
-int VsmpRaDevCtrlExit(VSMP_ADAPTER *pAd)
+void VsmpRaDevCtrlExit(VSMP_ADAPTER *pAd)
 {
     VSMPFreeTxRxRingMemory(pAd);
     HcCfgExit(pAd);
     wpf_config_exit(pAd);
     VSMPFreeAdapter(pAd);
-    return TRUE;
 }

@@ -27,14 +27,14 @@
 // --- host interface --------------------------------------------------------------------------------------------
 static constexpr u32 DMA_GLO_CFG_BIT_24 = 0x01000000, DMA_GLO_CFG_START = 0x10001870;
 
-static int WfTopInit(VSMP_ADAPTER *pAd) { return QlAsicTOPInit(pAd) == 1 ? STATUS_OK : STATUS_FAIL; }
+static Status WfTopInit(VSMP_ADAPTER *pAd) { return QlAsicTOPInit(pAd) ? STATUS_OK : STATUS_FAIL; }
 
-static int WfHifSysInit(VSMP_ADAPTER *pAd)
+static Status WfHifSysInit(VSMP_ADAPTER *pAd)
 {
     VS54XXDMADisable(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s():Disable WPDMA", __func__);
     LOG(LOG_HW, LOG_ERROR, "Use dev_alloc_skb");
-    const int status = VSMPInitTxRxRingMemory(pAd);
+    const Status status = VSMPInitTxRxRingMemory(pAd);
     if (status)
         LOG(LOG_HW, LOG_ERROR, "VSMPAllocTxRxMemory failed, Status[=0x%08x]", status);
     return status;
@@ -49,9 +49,9 @@ static void WfHifHwInit(VSMP_ADAPTER *pAd)
     reg_write(pAd, REG_DMA_GLO_CFG, DMA_GLO_CFG_START);
 }
 
-int WfHifInit(VSMP_ADAPTER *pAd)
+Status WfHifInit(VSMP_ADAPTER *pAd)
 {
-    const int status = WfHifSysInit(pAd);
+    const Status status = WfHifSysInit(pAd);
     if (status)
         LOG(LOG_HW, LOG_ERROR, "<--%s(), Err! status=%d", __func__, status);
     else
@@ -69,10 +69,10 @@ void WfHifSysExit(VSMP_ADAPTER *pAd)
 static constexpr u32 REG_ICAP = 0x220C, ICAP_CAPTURE_BIT = 0x10;
 static constexpr int DOWNLOAD_ATTEMPTS = 3;
 
-static int WfMcuSysInit(VSMP_ADAPTER *pAd)
+static Status WfMcuSysInit(VSMP_ADAPTER *pAd)
 {
     const CHIP_OPS &ops = pAd->chipOps;
-    int status = VsmpNetTaskInit(pAd);
+    Status status = VsmpNetTaskInit(pAd);
     if (status == STATUS_OK && ops.MCUCtrlInit)
         status = ops.MCUCtrlInit(pAd);
     if (status) {
@@ -90,9 +90,9 @@ void WfMcuSysExit(VSMP_ADAPTER *pAd)
     VsmpNetTaskExit(pAd);
 }
 
-static int load_patch_and_firmware(VSMP_ADAPTER *pAd)
+static Status load_patch_and_firmware(VSMP_ADAPTER *pAd)
 {
-    int status = NICLoadRomPatch(pAd);
+    Status status = NICLoadRomPatch(pAd);
     if (status) {
         LOG(LOG_HW, LOG_ERROR, "%s: NICLoadRomPatch failed, Status[=0x%08x]", "WfMcuInit", status);
         return status;
@@ -109,16 +109,17 @@ static int load_patch_and_firmware(VSMP_ADAPTER *pAd)
 
 // Loads the ROM patch and the firmware, and starts the firmware. After an unclean stop, the old firmware may still be
 // running at the first attempt. The reset before the next attempt ends it.
-static int start_firmware(VSMP_ADAPTER *pAd)
+static Status start_firmware(VSMP_ADAPTER *pAd)
 {
     const CHIP_OPS &ops = pAd->chipOps;
     if (ops.FwPrepare)
         ops.FwPrepare(pAd);
 
-    int status = load_patch_and_firmware(pAd);
+    Status status = load_patch_and_firmware(pAd);
     for (int attempt = 1; status && attempt < DOWNLOAD_ATTEMPTS; attempt++) {
         if (ops.ResetMcuViaWdt)
-            ops.ResetMcuViaWdt(pAd);
+            // the next download shows whether the reset has helped
+            ignore_failure(ops.ResetMcuViaWdt(pAd));
         status = load_patch_and_firmware(pAd);
     }
     if (status) {
@@ -132,21 +133,21 @@ static int start_firmware(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-int load_patch(VSMP_ADAPTER *pAd)
+Status load_patch(VSMP_ADAPTER *pAd)
 {
     if (!pAd->chipOps.LoadRomPatch)
         return STATUS_OK;
     const u32 start = VSMP_GetCurrentSystemTime(nullptr);
-    const int status = NICLoadRomPatch(pAd);
+    const Status status = NICLoadRomPatch(pAd);
     const u32 ticks = VSMP_GetCurrentSystemTime(nullptr) - start;
     LOG(LOG_HW, LOG_ERROR, "load rom patch spent %ldms", ticks * 1000 / OS_HZ);
     return status;
 }
 
-static int apply_calibration_cache(VSMP_ADAPTER *pAd)
+static Status apply_calibration_cache(VSMP_ADAPTER *pAd)
 {
     if (rlmCalCacheDone(pAd->rlmCalCache))
-        rlmCalCacheApply(pAd, pAd->rlmCalCache);
+        ignore_failure(rlmCalCacheApply(pAd, pAd->rlmCalCache)); // fails only if there is no memory for a command
     return STATUS_OK;
 }
 
@@ -160,10 +161,10 @@ static void ShowPhyModeByRf(VSMP_ADAPTER *pAd)
             LOG(LOG_HW, LOG_ERROR, "Band Rf: %d, Phy Mode: %d", rf, HcGetPhyModeByRf(pAd, rf));
 }
 
-static int WfEPROMSysInit(VSMP_ADAPTER *pAd)
+static Status WfEPROMSysInit(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
-    int status = NICReadEEPROMParameters(pAd, module_param_mac);
+    Status status = NICReadEEPROMParameters(pAd, module_param_mac);
     HcRadioInit(pAd, pAd->RfIcType, pAd->CommonCfg.dbdc_mode);
     const bool has_refused =
         !ate_running(pAd) && !is_success_or_unsupported(QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)));
@@ -198,30 +199,30 @@ void NICInitAsicFromEEPROM(VSMP_ADAPTER *pAd)
         pAd->RfIcType);
 }
 
-static int WfEPROMInit(VSMP_ADAPTER *pAd)
+static Status WfEPROMInit(VSMP_ADAPTER *pAd)
 {
-    const int status = WfEPROMSysInit(pAd);
+    const Status status = WfEPROMSysInit(pAd);
     NICInitAsicFromEEPROM(pAd);
     return status;
 }
 
 // Loads the power limits. A missing file is no error. If there is no memory for the limits, the card stays down,
 // because it would send above the legal limits.
-static int load_power_limits(VSMP_ADAPTER *pAd)
+static Status load_power_limits(VSMP_ADAPTER *pAd)
 {
     return VSMPSetSingleSKUParameters(pAd) && VSMPSetBfBackOffParameters(pAd) ? STATUS_OK : STATUS_NO_RESOURCE;
 }
 
 // --- MAC and PHY -----------------------------------------------------------------------------------------------
-static int WfMacInit(VSMP_ADAPTER *pAd) { return pAd->HifType == HIF_QL ? ql_nic_asic_init(pAd) : STATUS_OK; }
-static int WfPhyInit(VSMP_ADAPTER *pAd) { return NICInitBBP(pAd); }
+static Status WfMacInit(VSMP_ADAPTER *pAd) { return pAd->HifType == HIF_QL ? ql_nic_asic_init(pAd) : STATUS_OK; }
+static Status WfPhyInit(VSMP_ADAPTER *pAd) { return NICInitBBP(pAd); }
 
 void NICInitializeAsic(VSMP_ADAPTER *)
 {
     LOG(LOG_HW, LOG_OFF, "%s(%d): Not support for HIF_QL yet!", __func__, __LINE__);
 }
 
-int NICInitializeAdapter(VSMP_ADAPTER *pAd)
+Status NICInitializeAdapter(VSMP_ADAPTER *pAd)
 {
     if (WfMacInit(pAd) != 0)
         return STATUS_FAIL;
@@ -245,9 +246,9 @@ static constexpr OPEN_STEP kStages[] = {
     {.run = WfPhyInit, .done = "PHY Init Done!"},
 };
 
-int WfInit(VSMP_ADAPTER *pAd)
+Status WfInit(VSMP_ADAPTER *pAd)
 {
-    const int status = run_open_steps(pAd, kStages);
+    const Status status = run_open_steps(pAd, kStages);
     if (status)
         LOG(LOG_HW, LOG_ERROR, "%s(): initial faild!! ret=%d", __func__, status);
     return status;

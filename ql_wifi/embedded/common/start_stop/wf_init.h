@@ -5,12 +5,12 @@
 
 struct VSMP_ADAPTER;
 
-int WfInit(VSMP_ADAPTER *); // returns 0, or the status of the stage that failed
-int WfHifInit(VSMP_ADAPTER *);
+Status WfInit(VSMP_ADAPTER *); // returns 0, or the status of the stage that failed
+Status WfHifInit(VSMP_ADAPTER *);
 void WfHifSysExit(VSMP_ADAPTER *);
 void WfMcuSysExit(VSMP_ADAPTER *);
 
-int load_patch(VSMP_ADAPTER *);
-int NICInitializeAdapter(VSMP_ADAPTER *); // initialises only MAC and PHY
+Status load_patch(VSMP_ADAPTER *);
+Status NICInitializeAdapter(VSMP_ADAPTER *); // initialises only MAC and PHY
 void NICInitAsicFromEEPROM(VSMP_ADAPTER *);
 void NICInitializeAsic(VSMP_ADAPTER *);

@@ -12,12 +12,12 @@ struct PBC_TIMEOUT_CMD {
 
 // Queues a command with a copy of its data. Returns 0 (queued, or dropped because the queue is closed), 1 (the card is
 // gone) or 3 (no memory).
-int VSEnqueueInternalCmd(VSMP_ADAPTER *, u32 command, const void *data, u32 data_len);
+Status VSEnqueueInternalCmd(VSMP_ADAPTER *, u32 command, const void *data, u32 data_len);
 // Runs the handlers of all queued commands; may sleep. If the card is gone or the driver is halting, only frees the
 // commands.
 void CMDHandler(VSMP_ADAPTER *);
 
-int VsmpMgmtTaskInit(VSMP_ADAPTER *); // returns 0, or 1 if the command thread could not be started
+Status VsmpMgmtTaskInit(VSMP_ADAPTER *); // returns 0, or 1 if the command thread could not be started
 void VsmpMgmtTaskExit(VSMP_ADAPTER *);
 
 void VSInitializeCmdQ(CMD_QUEUE *);

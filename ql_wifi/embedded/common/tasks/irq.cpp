@@ -63,7 +63,7 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
         IrqOff off;
         pAd->int_pending &= ~half.source;
     }
-    const int more = half.work ? half.work(pAd) : FALSE;
+    const bool more = half.work ? half.work(pAd) : false;
 
     IrqOff off;
     // If work is left or the source has fired again, the source stays masked, and the tasklet runs again.
@@ -89,7 +89,7 @@ static bool flush_reorder_timeouts(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
 }
 
 template <u32 RingSet>
-static int handle_tx_ring_dma_done(VSMP_ADAPTER *pAd)
+static bool handle_tx_ring_dma_done(VSMP_ADAPTER *pAd)
 {
     return VSMPHandleTxRingDmaDoneInterrupt(pAd, RingSet);
 }
@@ -107,13 +107,13 @@ static bool log_pre_tbtt_during_halt(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
     return false;
 }
 
-static int update_beacons_and_schedule_tbtt(VSMP_ADAPTER *pAd)
+static bool update_beacons_and_schedule_tbtt(VSMP_ADAPTER *pAd)
 {
     VSMPHandlePreTBTTInterrupt(pAd);
-    return FALSE;
+    return false;
 }
 
-static int start_chip_recovery(VSMP_ADAPTER *pAd)
+static bool start_chip_recovery(VSMP_ADAPTER *pAd)
 {
     u32 status;
     {
@@ -122,33 +122,33 @@ static int start_chip_recovery(VSMP_ADAPTER *pAd)
         pAd->ser_int_status = 0;
     }
     VSMP_MAC_RECOVERY(pAd, status);
-    return FALSE;
+    return false;
 }
 
 // Unmasks INT_MCU after an ownership notice, for which handle_mcu_interrupt() has masked this source. If an error
 // recovery is pending, INT_MCU stays masked until ser_tasklet unmasks it.
-static int unmask_mcu_unless_recovering(VSMP_ADAPTER *pAd)
+static bool unmask_mcu_unless_recovering(VSMP_ADAPTER *pAd)
 {
     IrqLock guard{pAd->ser_status_lock};
     if (!pAd->ser_int_status)
         pAd->int_disable_mask &= ~INT_MCU;
-    return FALSE;
+    return false;
 }
 
-static int dequeue_tx_packets(VSMP_ADAPTER *pAd)
+static bool dequeue_tx_packets(VSMP_ADAPTER *pAd)
 {
     dequeue_all_tx_queues(pAd);
-    return FALSE;
+    return false;
 }
 
-static int update_bss_load_and_csa_count(VSMP_ADAPTER *pAd)
+static bool update_bss_load_and_csa_count(VSMP_ADAPTER *pAd)
 {
     if (pAd->OpMode != OPMODE_AP)
-        return FALSE;
+        return false;
     QBSS_LoadUpdate(pAd, 0);
     if (is_channel_switch_announced(pAd))
         ChannelSwitchingCountDownProc(pAd);
-    return FALSE;
+    return false;
 }
 
 static constexpr BOTTOM_HALF_REFUSAL NEVER{};
@@ -201,7 +201,7 @@ static void init_tasklets(VSMP_ADAPTER *pAd, std::index_sequence<Row...>)
     (kern::tasklet_init(pAd->OS_Handle->tasklets.*kBottomHalves[Row].tasklet, run_tasklet_of_row<Row>, uptr(pAd)), ...);
 }
 
-int VsmpNetTaskInit(VSMP_ADAPTER *pAd)
+Status VsmpNetTaskInit(VSMP_ADAPTER *pAd)
 {
     init_tasklets(pAd, std::make_index_sequence<std::size(kBottomHalves)>{});
     return STATUS_OK;

@@ -30,7 +30,7 @@ int vs5460_interrupt(int line, void *net_dev); // handler of the card's interrup
 void VSMPHandleInterrupt(VSMP_ADAPTER *);
 void VSMPHandleInterruptSerDump(VSMP_ADAPTER *);
 
-int VsmpNetTaskInit(VSMP_ADAPTER *);
+Status VsmpNetTaskInit(VSMP_ADAPTER *);
 void VsmpNetTaskExit(VSMP_ADAPTER *); // stops all tasklets, and waits for one that is running
 
 struct BOTTOM_HALF_REFUSAL {
@@ -49,7 +49,7 @@ struct BOTTOM_HALF {
     u32 source; // INT_*. 0: the driver schedules the tasklet without an interrupt.
     enum : u8 { UNMASKS, LEAVES_MASK } end;
     BOTTOM_HALF_REFUSAL refusal;
-    int (*work)(VSMP_ADAPTER *); // returns TRUE if work is left, so that the tasklet runs again
+    bool (*work)(VSMP_ADAPTER *); // returns true if work is left, so that the tasklet runs again
     // Runs before `refusal` is checked. True: the tasklet has nothing else to do.
     bool (*first)(VSMP_ADAPTER *, const BOTTOM_HALF &);
     LOG_TARGET again; // category and level of the log line before the tasklet runs again. Category 0: no log line.

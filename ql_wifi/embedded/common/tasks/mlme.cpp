@@ -72,7 +72,8 @@ static void forward_message_to_wps_task(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM
             return;
         os_move_mem(pAd->pWscElem, elem, sizeof *elem);
     }
-    VsmpOsTaskWakeUp(&pAd->wscTask);
+    // pWscElem is null if there is no thread
+    ignore_failure(VsmpOsTaskWakeUp(&pAd->wscTask));
 }
 
 static void dispatch_mlme_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
@@ -171,7 +172,7 @@ static void init_and_start_mlme_timers(VSMP_ADAPTER *pAd)
     pAd->QuickResponseRunning = FALSE;
 }
 
-int MlmeInit(VSMP_ADAPTER *pAd)
+Status MlmeInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_MGMT, LOG_TRACE, "--> MLME Initialize\n");
     MlmeQueueInit(pAd, &pAd->Mlme.Queue);
@@ -179,7 +180,7 @@ int MlmeInit(VSMP_ADAPTER *pAd)
     init_mlme_state_machines(pAd);
     init_and_start_mlme_timers(pAd);
 
-    const int status = start_task(pAd, &pAd->mlmeTask, "VsmpMlmeTask", MlmeThread);
+    const Status status = start_task(pAd, &pAd->mlmeTask, "VsmpMlmeTask", MlmeThread);
     if (status != STATUS_OK)
         LOG(LOG_MGMT, LOG_ERROR, "%s: unable to start MlmeThread\n", VsmpOsGetNetDevName(pAd->net_dev));
 

@@ -12,25 +12,26 @@ struct MLME_QUEUE_ELEM;
 // --- messages. The queue keeps a copy of each. FALSE: the message was refused -------------------------------------
 // Queues a message from the driver. A caller outside the management task calls MlmeWakeUp() afterwards; otherwise the
 // message may wait for up to a second.
-int MlmeEnqueue(VSMP_ADAPTER *, u32 machine, u32 msg_type, u32 len, const void *msg, u32 priv);
+bool MlmeEnqueue(VSMP_ADAPTER *, u32 machine, u32 msg_type, u32 len, const void *msg, u32 priv);
 void MlmeWakeUp(VSMP_ADAPTER *);
 // Queues a received frame, which begins with its 802.11 header, for its state machine, and wakes the task. signal: the
 // six values of MLME_QUEUE_ELEM::RxSignal.
-int MlmeEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, const s8 *signal, u32 len, const u8 *frame, u8 op_mode, WDEV *,
-                       u8 phy_mode);
-int MlmeEnqueueForWsc(VSMP_ADAPTER *, u32 event_id, u32 sender_id, u32 machine, u32 msg_type, u32 len, const void *msg);
+bool MlmeEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, const s8 *signal, u32 len, const u8 *frame, u8 op_mode, WDEV *,
+                        u8 phy_mode);
+bool MlmeEnqueueForWsc(VSMP_ADAPTER *, u32 event_id, u32 sender_id, u32 machine, u32 msg_type, u32 len,
+                       const void *msg);
 
-int MlmeQueueInit(VSMP_ADAPTER *, MLME_QUEUE *); // always returns 0
+void MlmeQueueInit(VSMP_ADAPTER *, MLME_QUEUE *);
 void MlmeQueueDestroy(MLME_QUEUE *);
-int MlmeQueueEmpty(const MLME_QUEUE *);
-// TRUE: the queue accepts no further message. Received frames (internal_sender 0) may fill only half of the queue.
-int MlmeQueueFull(MLME_QUEUE *, u8 internal_sender);
+bool MlmeQueueEmpty(const MLME_QUEUE *);
+// True: the queue accepts no further message. Received frames (internal_sender 0) may fill only half of the queue.
+bool MlmeQueueFull(MLME_QUEUE *, u8 internal_sender);
 // Removes the oldest message from the queue, which must not be empty. The message's slot stays occupied until the
 // message has been handled.
-int MlmeDequeue(MLME_QUEUE *, MLME_QUEUE_ELEM **);
+void MlmeDequeue(MLME_QUEUE *, MLME_QUEUE_ELEM **);
 
 // --- the management task ------------------------------------------------------------------------------------------
-int MlmeInit(VSMP_ADAPTER *); // returns 0, or 1 if the thread could not be started
+Status MlmeInit(VSMP_ADAPTER *); // returns 0, or 1 if the thread could not be started
 void MlmeHalt(VSMP_ADAPTER *);
 // Handles the queued messages. They stay in the queue while the card is gone, the driver is halting or a factory test
 // is running.

@@ -302,23 +302,23 @@ void MlmeCalculateChannelQuality(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 }
 
 // --- rates --------------------------------------------------------------------------------------------------------
-int VSMPAutoRateSwitchCheck(VSMP_ADAPTER *pAd)
+bool VSMPAutoRateSwitchCheck(VSMP_ADAPTER *pAd)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         if (bss.wdev.bAutoTxRateSwitch)
-            return TRUE;
+            return true;
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.wdev.bAutoTxRateSwitch)
-            return TRUE;
-    return FALSE;
+            return true;
+    return false;
 }
 
-int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *entry)
+bool VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *entry)
 {
     if (entry && entry->wdev)
         return entry->wdev->bAutoTxRateSwitch;
     LOG(LOG_MGMT, LOG_ERROR, "%s(): entry(%p) or wdev(%p) is NULL!\n", __func__, entry, entry ? entry->wdev : nullptr);
-    return FALSE;
+    return false;
 }
 
 // --- the radio's power states -------------------------------------------------------------------------------------
@@ -337,15 +337,15 @@ static void set_radio_state_and_tx_queues(VSMP_ADAPTER *pAd, const WDEV *of, u8 
     }
 }
 
-int MlmeRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status MlmeRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     set_radio_state_and_tx_queues<queue_stop>(pAd, wdev, FALSE);
     return QLRadioOff(pAd, wdev);
 }
 
-int MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
+Status MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    const int status = QLRadioOn(pAd, wdev);
+    const Status status = QLRadioOn(pAd, wdev);
     set_radio_state_and_tx_queues<queue_wake>(pAd, wdev, TRUE);
     return status;
 }
@@ -358,4 +358,4 @@ void MlmeLpEnter(VSMP_ADAPTER *pAd)
         QLMlmeLpEnter(pAd, &pAd->ApCfg.MBSSID[0].wdev);
 }
 
-int MlmeLpExit(VSMP_ADAPTER *pAd) { return end_low_power_and_start_bsses(pAd); }
+bool MlmeLpExit(VSMP_ADAPTER *pAd) { return end_low_power_and_start_bsses(pAd); }

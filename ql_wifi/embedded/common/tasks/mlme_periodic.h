@@ -33,13 +33,13 @@ s8 VSMPMinSnr(VSMP_ADAPTER *, s8 snr0, s8 snr1);
 // Stores the station's ChannelQuality, 0 to 100. Null: only logs the value for the whole card.
 void MlmeCalculateChannelQuality(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
-int VSMPAutoRateSwitchCheck(VSMP_ADAPTER *); // TRUE: at least one interface uses automatic rate adaptation
-int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+bool VSMPAutoRateSwitchCheck(VSMP_ADAPTER *); // True: at least one interface uses automatic rate adaptation
+bool VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // These four functions may sleep. MlmeRadioOff() and MlmeRadioOn() switch the radio of the interface's band. They
 // return 0 if the firmware has switched the radio.
-int MlmeRadioOff(VSMP_ADAPTER *, WDEV *);
-int MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
+Status MlmeRadioOff(VSMP_ADAPTER *, WDEV *);
+Status MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
 void MlmeLpEnter(VSMP_ADAPTER *); // enters low-power mode, in which the firmware owns the chip
-// Leaves low-power mode and starts the BSSs. FALSE: the card is still in low power, or a BSS did not start.
-int MlmeLpExit(VSMP_ADAPTER *);
+// Leaves low-power mode and starts the BSSs. False: the card is still in low power, or a BSS did not start.
+bool MlmeLpExit(VSMP_ADAPTER *);

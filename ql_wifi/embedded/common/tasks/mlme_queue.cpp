@@ -17,12 +17,11 @@ static constexpr u32 MAX_RECEIVED_MESSAGES = MLME_QUEUE_DEPTH / 2;
 static constexpr u32 HEADER_LEN = 24;
 
 // --- the queue: a ring of elements ------------------------------------------------------------------------------
-int MlmeQueueInit(VSMP_ADAPTER *, MLME_QUEUE *queue)
+void MlmeQueueInit(VSMP_ADAPTER *, MLME_QUEUE *queue)
 {
     BhLock guard{queue->Lock};
     queue->Num = queue->Head = queue->Tail = 0;
     os_zero_mem(queue->Entry, sizeof queue->Entry);
-    return STATUS_OK;
 }
 
 void MlmeQueueDestroy(MLME_QUEUE *queue)
@@ -31,22 +30,21 @@ void MlmeQueueDestroy(MLME_QUEUE *queue)
     queue->Num = queue->Head = queue->Tail = 0;
 }
 
-int MlmeQueueEmpty(const MLME_QUEUE *queue) { return queue->Num == 0; }
+bool MlmeQueueEmpty(const MLME_QUEUE *queue) { return queue->Num == 0; }
 
-int MlmeQueueFull(MLME_QUEUE *queue, u8 internal_sender)
+bool MlmeQueueFull(MLME_QUEUE *queue, u8 internal_sender)
 {
     BhLock guard{queue->Lock};
     return queue->Num >= (internal_sender ? MLME_QUEUE_DEPTH : MAX_RECEIVED_MESSAGES) ||
            queue->Entry[queue->Tail].Occupied;
 }
 
-int MlmeDequeue(MLME_QUEUE *queue, MLME_QUEUE_ELEM **elem)
+void MlmeDequeue(MLME_QUEUE *queue, MLME_QUEUE_ELEM **elem)
 {
     BhLock guard{queue->Lock};
     *elem = &queue->Entry[queue->Head];
     queue->Head = (queue->Head + 1) % MLME_QUEUE_DEPTH;
     queue->Num--;
-    return TRUE;
 }
 
 // Copies a message into the next free element and returns the element. Null: the queue is full. The caller holds the
@@ -79,34 +77,34 @@ static bool fits_mlme_message(const char *caller, u32 len)
     return false;
 }
 
-int MlmeEnqueue(VSMP_ADAPTER *pAd, u32 machine, u32 msg_type, u32 len, const void *msg, u32 priv)
+bool MlmeEnqueue(VSMP_ADAPTER *pAd, u32 machine, u32 msg_type, u32 len, const void *msg, u32 priv)
 {
     MLME_QUEUE &queue = pAd->Mlme.Queue;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || !fits_mlme_message(__func__, len))
-        return FALSE;
+        return false;
 
     BhLock guard{queue.Lock};
     MLME_QUEUE_ELEM *elem = enqueue_mlme_message(queue, machine, msg_type, len, msg);
     if (!elem)
-        return FALSE;
+        return false;
     elem->Wcid = WCID_NONE;
     elem->Priv = priv;
-    return TRUE;
+    return true;
 }
 
-int MlmeEnqueueForWsc(VSMP_ADAPTER *pAd, u32 event_id, u32 sender_id, u32 machine, u32 msg_type, u32 len,
-                      const void *msg)
+bool MlmeEnqueueForWsc(VSMP_ADAPTER *pAd, u32 event_id, u32 sender_id, u32 machine, u32 msg_type, u32 len,
+                       const void *msg)
 {
     MLME_QUEUE &queue = pAd->Mlme.Queue;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || !fits_mlme_message(__func__, len))
-        return FALSE;
+        return false;
 
     BhLock guard{queue.Lock};
     MLME_QUEUE_ELEM *elem = enqueue_mlme_message(queue, machine, msg_type, len, msg);
     if (!elem)
-        return FALSE;
+        return false;
     elem->TimeStamp = u64(sender_id) << 32 | event_id;
-    return TRUE;
+    return true;
 }
 
 // --- received frames --------------------------------------------------------------------------------------------
@@ -156,8 +154,8 @@ static APCLI_ENTRY *find_link_of_frame(VSMP_ADAPTER *pAd, const u8 *frame)
     return by_root;
 }
 
-static int select_machine_and_record_beacon(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link,
-                                            u32 *machine, u32 *msg_type)
+static bool select_machine_and_record_beacon(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link,
+                                             u32 *machine, u32 *msg_type)
 {
     if (is_for_our_bss(pAd, &frame[ADDR1_AT]))
         return APMsgTypeSubst(pAd, frame, machine, msg_type);
@@ -166,7 +164,7 @@ static int select_machine_and_record_beacon(VSMP_ADAPTER *pAd, std::span<const u
             VSMP_GetCurrentSystemTime(&link->BeaconTick);
             link->BeaconNow32 = pAd->Mlme.Now32;
         }
-        return TRUE;
+        return true;
     }
     return (link && ApCliMsgTypeSubst(pAd, frame, machine, msg_type)) || APMsgTypeSubst(pAd, frame, machine, msg_type);
 }
@@ -180,19 +178,19 @@ static u32 get_receiver_priv_or_zero(VSMP_ADAPTER *pAd, const APCLI_ENTRY *link,
     return client ? REPT_PRIV_BASE + client->CliIdx : u32(link - pAd->ApCfg.ApCliTab);
 }
 
-int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, const u8 *frame, u8 op_mode, WDEV *,
-                       u8 phy_mode)
+bool MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, const u8 *frame, u8 op_mode, WDEV *,
+                        u8 phy_mode)
 {
     MLME_QUEUE &queue = pAd->Mlme.Queue;
     if (ate_running(pAd) || !can_enqueue_received_frame(pAd, frame, len))
-        return FALSE;
+        return false;
     if (MlmeQueueFull(&queue, FALSE)) {
         MlmeWakeUp(pAd);
-        return FALSE;
+        return false;
     }
     if (is_deauth_to_zero_address(frame)) {
         LOG(LOG_MGMT, LOG_WARN, "%s(): receiving DEAUTH with (DA/BSSID) all zero mac addr, skip \n", __func__);
-        return FALSE;
+        return false;
     }
 
     APCLI_ENTRY *link = find_link_of_frame(pAd, frame);
@@ -200,7 +198,7 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
     if (!select_machine_and_record_beacon(pAd, {frame, len}, link, &machine, &msg_type)) {
         LOG(LOG_MGMT, LOG_WARN, "%s(): un-recongnized mgmt->subtype=%d, STA-%pM\n", __func__, frame[0] >> 4,
             frame + ADDR2_AT);
-        return FALSE;
+        return false;
     }
 
     const u32 priv = get_receiver_priv_or_zero(pAd, link, frame + ADDR1_AT);
@@ -208,7 +206,7 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
         BhLock guard{queue.Lock};
         MLME_QUEUE_ELEM *elem = enqueue_mlme_message(queue, machine, msg_type, len, frame);
         if (!elem)
-            return FALSE;
+            return false;
         constexpr u32 snr_at = 4, channel_at = 5;
         elem->IsReceived = TRUE;
         elem->TimeStamp = 0; // this code can't read the chip's TSF timer
@@ -221,5 +219,5 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
         elem->Priv = priv;
     }
     MlmeWakeUp(pAd);
-    return TRUE;
+    return true;
 }

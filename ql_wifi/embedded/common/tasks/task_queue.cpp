@@ -3,13 +3,13 @@
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/records/adapter.h"
 
-int start_task(VSMP_ADAPTER *pAd, VSMP_OS_TASK *task, const char *name, int (*body)(void *))
+Status start_task(VSMP_ADAPTER *pAd, VSMP_OS_TASK *task, const char *name, int (*body)(void *))
 {
     VsmpOSTaskInit(task, name, pAd);
     return VsmpOSTaskAttach(task, body, task);
 }
 
-int stop_task(VSMP_OS_TASK *task) { return task->kthread_task ? VsmpOSTaskKill(task) : STATUS_OK; }
+Status stop_task(VSMP_OS_TASK *task) { return task->kthread_task ? VsmpOSTaskKill(task) : STATUS_OK; }
 
 void run_task_until_stopped(void *argument, void (*serve)(VSMP_ADAPTER *))
 {

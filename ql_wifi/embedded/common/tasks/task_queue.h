@@ -13,8 +13,8 @@
 #include "ql_wifi/records/task.h"
 
 // Returns 0, or 1 if the thread could not be started.
-int start_task(VSMP_ADAPTER *, VSMP_OS_TASK *, const char *name, int (*body)(void *task));
-int stop_task(VSMP_OS_TASK *); // waits until the thread has ended. Returns 0, also if no thread was running
+Status start_task(VSMP_ADAPTER *, VSMP_OS_TASK *, const char *name, int (*body)(void *task));
+Status stop_task(VSMP_OS_TASK *); // waits until the thread has ended. Returns 0, also if no thread was running
 
 // The body of a task's thread. Calls serve() after each wake-up, to handle all waiting work. When the task is stopped,
 // sets fVSMP_ADAPTER_HALT_IN_PROGRESS and returns.

@@ -139,7 +139,7 @@ static int send_mgmt_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     if (NDIS_PACKET *pkt = packet_list_remove_head(&pTxBlk->TxPacketList))
         pTxBlk->cur_pkt = pkt;
-    if (VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk) != 1 || pTxBlk->SrcBufLen <= descriptor_len) {
+    if (!VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk) || pTxBlk->SrcBufLen <= descriptor_len) {
         LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########", "CutThroughPktTx", __LINE__);
         return free_packet_unless_shared(pAd, pTxBlk);
     }

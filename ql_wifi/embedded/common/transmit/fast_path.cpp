@@ -66,12 +66,12 @@ static void drop_matching_packets(VSMP_ADAPTER *pAd, PacketList *queue, Leaves l
 
 static FrameView linear_data_of(const NDIS_PACKET *pkt) { return {{pkt->data, pkt->len - pkt->data_len}}; }
 
-int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
+void FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
 {
     if (pPacket->len <= ETH_HEADER_LEN) {
         LOG(LOG_HIF, LOG_INFO, "%s: 802.3 Length too small in FastPathTxFreeQue", __func__);
         VSMPFreeNdisPacket(pAd, pPacket);
-        return 0;
+        return;
     }
 
     BhOff guard;
@@ -79,24 +79,22 @@ int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
         LOG(LOG_HIF, LOG_INFO, "%s: Not available element in FastPathTxFreeQue", __func__);
         pAd->FPTxElementFullNum++;
         VSMPFreeNdisPacket(pAd, pPacket);
-        return 0;
+        return;
     }
     enqueue_on_fast_path(pAd, &pAd->FastPathTxQue, pPacket);
     packet_orphan(pPacket); // the sending socket may continue before the chip has sent the frame
-    return 0;
 }
 
-int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8, NDIS_PACKET *pPacket, u8 *)
+void VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8, NDIS_PACKET *pPacket, u8 *)
 {
     BhOff guard;
     if (!pAd->FPTxElementFreeNum) {
         LOG(LOG_HIF, LOG_ERROR, "%s: Not available element in FastPathTxFreeQue", __func__);
         VSMPFreeNdisPacket(pAd, pPacket);
-        return 0;
+        return;
     }
     packet_control_block(pPacket).is_mgmt = 1;
     enqueue_on_fast_path(pAd, &pAd->FastPathTxMgmtQue, pPacket);
-    return 0;
 }
 
 bool fast_path_has_packets_for(VSMP_ADAPTER *pAd, u8 wcid)

@@ -6,8 +6,8 @@
 
 // FullOffloadFrameTx() queues a data frame for the tasklet, and VsmpPCIMgmtKickOut() a management frame. The packet no
 // longer belongs to the caller, even if it was dropped.
-int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
-int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // the packet begins with its descriptor
+void FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
+void VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // the packet begins with its descriptor
 
 void FastPathDequeBh(uptr pAd); // handler of the tasklet
 // Notifies the chip of new frames in the rings. Bit N of `rings` stands for ring N.
@@ -17,7 +17,7 @@ inline u32 fast_path_queue_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMEN
 // would soon get no tokens. The chip keeps frames for a distant station for a long time. TCP slows down when its frames
 // are dropped.
 bool exceeds_token_share(VSMP_ADAPTER *, NDIS_PACKET *);
-bool fast_path_has_packets_for(VSMP_ADAPTER *, u8 wcid); // true: data frames for this station are queued
+bool fast_path_has_packets_for(VSMP_ADAPTER *, u8 wcid); // True: data frames for this station are queued
 // Frees the data frames that are queued for a station, because the next station with this WCID must not get them.
 void fast_path_drop_packets_of_wcid(VSMP_ADAPTER *, u8 wcid);
 // Frees the queued management frames of a PKT_KIND_*.

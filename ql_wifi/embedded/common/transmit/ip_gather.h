@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 struct TR_ENTRY;
 
-bool is_ip_fragment(const NDIS_PACKET *); // true: the Ethernet frame contains a fragment of an IPv4 datagram
+bool is_ip_fragment(const NDIS_PACKET *); // True: the Ethernet frame contains a fragment of an IPv4 datagram
 
 enum : int {
     IP_GATHER_TAKEN = 0, // the packet is held, or was queued together with the datagram's other fragments

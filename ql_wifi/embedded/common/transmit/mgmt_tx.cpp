@@ -50,7 +50,7 @@ void mark_packet_with_sender(NDIS_PACKET *pkt, const Sender &sender)
 
 } // namespace
 
-int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
+Status MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
 {
     constexpr u8 queue_bits = 0x3F;
     ASSERT_TEXT(length <= MGMT_DMA_BUFFER_SIZE, "Length <= MGMT_DMA_BUFFER_SIZE");
@@ -75,20 +75,20 @@ int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     ASSERT_TEXT(sizeof room > descriptor_len, "(sizeof(vsmpHwHdr) > hw_len)");
     NDIS_PACKET *pkt;
-    if (const int status = VSMPAllocateNdisPacket(pAd, &pkt, room, descriptor_len, frame, length)) {
+    if (const Status status = VSMPAllocateNdisPacket(pAd, &pkt, room, descriptor_len, frame, length)) {
         LOG(LOG_TX, LOG_WARN, "MiniportMMRequest (error:: can't allocate NDIS PACKET)\n");
         return status;
     }
     mark_packet_with_sender(pkt, sender);
-    const int status = MlmeHardTransmit(pAd, queue & queue_bits, pkt, use_data_ring);
+    const Status status = MlmeHardTransmit(pAd, queue & queue_bits, pkt, use_data_ring);
     if (status)
         VSMPFreeNdisPacket(pAd, pkt);
     return status;
 }
 
-int MlmeHardTransmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pkt, bool use_data_ring)
+Status MlmeHardTransmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pkt, bool use_data_ring)
 {
     if (IsStopingPdma(&pAd->SerCurStat) || pkt->len <= pAd->chipCap.tx_hw_hdr_len)
-        return 1;
+        return STATUS_FAIL;
     return use_data_ring ? MlmeHardTransmitTxRing(pAd, que_idx, pkt) : MlmeHardTransmitMgmtRing(pAd, pkt);
 }

@@ -13,8 +13,8 @@ constexpr u8 MM_QUEUE_DATA_RING = 0x80;
 // Sends a copy of the frame. The frame's Address 2 determines the interface or repeater client that sends it. queue:
 // the access category in bits 0 to 5, and MM_QUEUE_DATA_RING. Returns 0 if the frame was queued, or dropped because the
 // fast path's queue is full. Any other value: the frame was refused.
-int MiniportMMRequest(VSMP_ADAPTER *, u8 queue, const u8 *frame, u32 length);
+Status MiniportMMRequest(VSMP_ADAPTER *, u8 queue, const u8 *frame, u32 length);
 
 // Sends a packet that begins with room for the descriptor. Returns 0, or 1 if the packet was refused and the caller has
 // to free it.
-int MlmeHardTransmit(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, bool use_data_ring);
+Status MlmeHardTransmit(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, bool use_data_ring);

@@ -205,12 +205,12 @@ void log_ndpa(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 wcid, const WD
     dump_tmac_info(pAd, txd_at(pkt->data));
 }
 
-int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const MgmtTxPath &mgmt_path)
+Status transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const MgmtTxPath &mgmt_path)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     auto *header = reinterpret_cast<FrameHeader *>(pPacket->data + descriptor_len);
     if (pPacket->len < descriptor_len + HEADER_LEN_CTRL || pPacket->len < descriptor_len + min_frame_len(*header))
-        return 1;
+        return STATUS_FAIL;
     const u32 frame_len = pPacket->len - descriptor_len;
 
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, header->addr1);
@@ -224,7 +224,7 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     if (!wdev || (mgmt_path.is_on_data_ring && !has_free_tx_slot(pAd, wdev)) ||
         channel_switch_forbids_frame(pAd, wdev, *header, entry, mgmt_path) ||
         exceeds_unassociated_limit(pAd, *header, entry) || !select_tx_wcid(wdev, entry, *header, mgmt_path, &wcid))
-        return 1;
+        return STATUS_FAIL;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
         // Counts the frame for the station's WCID. The firmware's record of the station is then kept until the frame is
@@ -260,24 +260,25 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     if (header->type() == FRAME_TYPE_MGMT && (entry || header->is_group_addressed()))
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
     if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))
-        return 1;
+        return STATUS_FAIL;
     if (header->fc0 == FC_NDPA && !mgmt_path.is_on_data_ring)
         log_ndpa(pAd, entry, wcid, wdev, pPacket);
 
     packet_control_block(pPacket).wdev_idx = u8(wdev->wdev_idx);
-    return VsmpPCIMgmtKickOut(pAd, info.q_idx, pPacket, pPacket->data);
+    VsmpPCIMgmtKickOut(pAd, info.q_idx, pPacket, pPacket->data);
+    return STATUS_OK;
 }
 
 } // namespace
 
-int MlmeHardTransmitTxRing(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket)
+Status MlmeHardTransmitTxRing(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket)
 {
     const u32 at = pAd->chipCap.tx_hw_hdr_len;
     const bool beacon = pPacket->len > at && pPacket->data[at] == FC_BEACON;
     return transmit_mgmt_frame(pAd, beacon ? u8(HW_QUEUE_BCN_BAND0) : que_idx, pPacket, kDataRing);
 }
 
-int MlmeHardTransmitMgmtRing(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket)
+Status MlmeHardTransmitMgmtRing(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket)
 {
     return transmit_mgmt_frame(pAd, 0, pPacket, kMgmtRing);
 }

@@ -7,8 +7,8 @@
 // Both functions send a packet that begins with room for the descriptor. They return 0, or 1 if the packet was refused
 // and the caller has to free it. MlmeHardTransmitTxRing() makes the chip use its data queue que_idx, and
 // MlmeHardTransmitMgmtRing() the band's management queue.
-int MlmeHardTransmitTxRing(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *);
-int MlmeHardTransmitMgmtRing(VSMP_ADAPTER *, NDIS_PACKET *);
+Status MlmeHardTransmitTxRing(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *);
+Status MlmeHardTransmitMgmtRing(VSMP_ADAPTER *, NDIS_PACKET *);
 
 constexpr u32 PS_POLL_LEN = 16;
 void ComposePsPoll(VSMP_ADAPTER *, u8 *frame, u16 aid, const u8 *bssid, const u8 *ta);

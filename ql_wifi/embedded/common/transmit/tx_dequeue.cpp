@@ -99,7 +99,8 @@ bool send_next_packet(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used
         if (!sends)
             LOG(LOG_TX, LOG_ERROR, "%s():ERR! pTxBlk->wdev=%p, wdev_hard_tx=%p\n", "VSMPDeQueuePacket", wdev, nullptr);
         BhLock ring{pAd->fp_ring_lock};
-        (sends ? wdev->wdev_hard_tx : APHardTransmit)(pAd, &blk);
+        // the function sends or frees the packets
+        ignore_failure((sends ? wdev->wdev_hard_tx : APHardTransmit)(pAd, &blk));
         if (wdev)
             *rings_used |= 1u << HcGetTxRingIdx(pAd, wdev);
     }
@@ -113,7 +114,7 @@ bool send_next_packet(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used
 
 // --- the three steps: select, take and report a packet. Bottom halves are disabled ----------------------------------
 
-int vsmp_deq_req(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq)
+void vsmp_deq_req(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq)
 {
     BhLock guard{pAd->TxQueueLock};
     if (!deq->inited) {
@@ -132,13 +133,12 @@ int vsmp_deq_req(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq)
             deq->cur_qidx);
         LOG(LOG_TX, LOG_INFO, "\tdeq_info=>wcid:%d, qidx:%d, pkt_cnt:%d, q_max_cnt=%d, QueuedNum=%d\n", wcid,
             deq->cur_qidx, quota, quota, pAd->MacTab.tr_entry[wcid].tx_queue[deq->cur_qidx].Number);
-        return TRUE;
+        return;
     }
     deq->end = TRUE;
-    return TRUE;
 }
 
-int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
+bool deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
 {
     TR_ENTRY &peer = pAd->MacTab.tr_entry[deq->cur_wcid];
     const u8 qidx = u8(deq->cur_qidx);
@@ -147,7 +147,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     if (!queue.head) { // the packet was freed, but its place in the transmit order is still there
         LOG(LOG_TX, LOG_INFO, "<--%s():Try deQ a empty Q. pTxBlk.TxPktList.Num=%d, deq_info.pkt_cnt=%d\n", __func__, 0,
             deq->q_max_cnt[qidx]);
-        return FALSE;
+        return false;
     }
 
     const u8 type = select_tx_frame_type(pAd, peer, queue.head), fragments = packet_control_block(queue.head).fragments;
@@ -159,13 +159,13 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
         stop_dequeue_of_queue(deq);
         LOG(LOG_TX, LOG_TRACE, "%s(): No free TxD(hwd_cnt=%ld, SWIDx=%d, CIDX=%d)\n", __func__,
             count_free_tx_slots(pAd, ring), pAd->TxRing[ring].TxSwFreeIdx, pAd->TxRing[ring].TxCpuIdx);
-        return FALSE;
+        return false;
     }
 
     BhLock guard{pAd->TxQueueLock};
     NDIS_PACKET *pkt = packet_list_remove_head(&queue);
     if (!pkt) // reclaim_slots_and_tokens() handles firmware events, which may have emptied the queue
-        return FALSE;
+        return false;
     peer.QueuedPktNum--;
     ASSERT(packet_control_block(pkt).wcid == deq->cur_wcid);
     pTxBlk->TxFrameType = type;
@@ -179,13 +179,13 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     pTxBlk->pMacEntry = &pAd->MacTab.Content[deq->cur_wcid];
     pTxBlk->pSrcBufHeader = pkt->data;
     packet_list_append(&pTxBlk->TxPacketList, pkt);
-    return TRUE;
+    return true;
 }
 
-int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
+void vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
 {
     if (deq->cur_qidx < QID_BE || !deq->deq_pkt_cnt)
-        return TRUE;
+        return;
     BhLock guard{pAd->TxQueueLock};
     TX_SWQ &order = pAd->tx_swq[deq->cur_qidx];
     u16 &quota = deq->q_max_cnt[deq->cur_qidx];
@@ -196,7 +196,6 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
         deq->cur_qidx, deq->cur_wcid, deq->deq_pkt_cnt, order.DeqIdx, order.EnqIdx);
     LOG(LOG_TX, LOG_INFO, "After DeqReport, tx_swq D/EQIdx=%d/%d, deq_info.q_max_cnt/pkt_cnt=%d/%d\n", order.DeqIdx,
         order.EnqIdx, quota, quota);
-    return TRUE;
 }
 
 void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)

@@ -102,12 +102,12 @@ void send_fragments(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 
 } // namespace
 
-int APFragmentFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+void APFragmentFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     if (!VSMP_FillTxBlkInfo(pAd, pTxBlk)) {
         count_tx_drop(pTxBlk);
         LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########\n", __func__, __LINE__);
-        return 0;
+        return;
     }
     select_tx_key(pTxBlk);
     build_tx_header(pAd, pTxBlk);
@@ -115,11 +115,10 @@ int APFragmentFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         __func__, pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len);
     if (pTxBlk->blk_cipher & CIPHER_TKIP && !append_tkip_mic(pAd, pTxBlk)) {
         count_tx_drop(pTxBlk);
-        return 0;
+        return;
     }
     u8 dest[ADDR_LEN];
     os_move_mem(dest, pTxBlk->pSrcBufHeader, ADDR_LEN);
     send_fragments(pAd, pTxBlk);
     count_tx_frame_or_drop(pAd, pTxBlk, dest);
-    return 0;
 }

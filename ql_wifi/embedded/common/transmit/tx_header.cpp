@@ -101,7 +101,7 @@ void append_llc_snap(TX_BLK *pTxBlk, u8 *room, u16 type)
 
 } // namespace
 
-int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+bool VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     NDIS_PACKET *pkt = packet_list_remove_head(&pTxBlk->TxPacketList);
     const PacketControlBlock marks = packet_control_block(pkt);
@@ -115,7 +115,7 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     set_tx_blk_flag_if(pTxBlk, TXBLK_F_NO_ENCRYPT, marks.clear_frame);
     if (is_group_frame(pTxBlk)) {
         fill_group_tx_info(pTxBlk, marks);
-        return TRUE;
+        return true;
     }
 
     MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
@@ -127,14 +127,14 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     if (is_root_ap(entry)) {
         pTxBlk->cur_pkt = translate_source_mac_for_link(pAd, entry, pkt);
         if (!pTxBlk->cur_pkt)
-            return FALSE;
+            return false;
         pTxBlk->pSrcBufHeader = pTxBlk->cur_pkt->data;
         pTxBlk->SrcBufLen = pTxBlk->cur_pkt->len;
         pTxBlk->pApCliEntry = entry->pApCli;
         pTxBlk->blk_flags |= TXBLK_F_APCLI_PEER;
     } else if (entry->EntryType != ENTRY_TYPE_STA_CLIENT) {
         VSMPFreeNdisPacket(pAd, pkt);
-        return FALSE;
+        return false;
     }
     set_tx_blk_flag_if(pTxBlk, TXBLK_F_QOS,
                        flags_any(&pAd->OpStatusFlags, OP_STATUS_WMM) && entry->CapFlags & STA_CAP_WMM);
@@ -143,7 +143,7 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     else
         pTxBlk->blk_flags |= TXBLK_F_CAN_FRAG;
     entry->LastTxRate = rate_bits(*pTxBlk->pTxRate);
-    return TRUE;
+    return true;
 }
 
 void select_tx_key(TX_BLK *pTxBlk)

@@ -3,8 +3,9 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Fills the block from its packet, which becomes cur_pkt. Returns 0 if the packet can't be sent, and frees the packet.
-int VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
+// Fills the block from its packet, which becomes cur_pkt. Returns false if the packet can't be sent, and frees the
+// packet.
+bool VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 void select_tx_key(TX_BLK *);
 // Builds the 802.11 header, padding and LLC/SNAP in first_buf, behind the room for the descriptor. pSrcBufData then
@@ -17,4 +18,4 @@ void count_tx_frame_or_drop(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
 void count_tx_drop(const TX_BLK *);
 
 // Sends the block's packet as fragments (tx_frag.cpp). Returns 0. The packet no longer belongs to the caller.
-int APFragmentFrameTx(VSMP_ADAPTER *, TX_BLK *);
+void APFragmentFrameTx(VSMP_ADAPTER *, TX_BLK *);

@@ -43,39 +43,40 @@ static bool has_too_many_packets(const TR_ENTRY *peer, u8 qidx)
     return peer->QueuedPktNum > station_max && peer->tx_queue[qidx].Number > category_max;
 }
 
-static int enqueue_packets(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt, PacketList *list)
+static bool enqueue_packets(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt,
+                            PacketList *list)
 {
-    int taken = FALSE;
+    bool taken = false;
     if (has_too_many_packets(peer, qidx))
-        return FALSE;
+        return false;
     if (pkt && can_enqueue_packet(ring, peer)) {
         enqueue_packet(pAd, ring, peer, qidx, pkt);
-        taken = TRUE;
+        taken = true;
     }
     if (!list || count_free_tx_order_slots(ring) < list->Number)
         return taken;
     while (list->head) {
         if (!can_enqueue_packet(ring, peer))
-            return FALSE;
+            return false;
         enqueue_packet(pAd, ring, peer, qidx, packet_list_remove_head(list));
-        taken = TRUE;
+        taken = true;
     }
     return taken;
 }
 
-int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u8 locked, PacketList *list)
+bool vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u8 locked, PacketList *list)
 {
     ASSERT(qidx < WMM_QUE_NUM);
     ASSERT_TEXT(peer->wcid != 0, "(tr_entry->wcid != 0)");
     if (qidx >= WMM_QUE_NUM || !peer->wcid) // in the transmit order, WCID 0 marks a free slot
-        return FALSE;
+        return false;
 
     std::optional<BhLock> guard;
     if (!locked)
         guard.emplace(pAd->TxQueueLock);
     TX_SWQ &ring = pAd->tx_swq[qidx];
     const u32 slot = ring.EnqIdx;
-    const int taken = enqueue_packets(pAd, ring, peer, qidx, pkt, list);
+    const bool taken = enqueue_packets(pAd, ring, peer, qidx, pkt, list);
     LOG(LOG_TX, LOG_INFO, "%s():EnqPkt(%p) for WCID(%d) to tx_swq[%d].swq[%d] %s\n", __func__, pkt, peer->wcid, qidx,
         slot, taken ? "success" : "fail");
     if (!taken)
@@ -96,12 +97,12 @@ static void free_station_packets(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
         }
 }
 
-int vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)
+bool vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)
 {
     const bool all = wcid == WCID_NONE;
     if (!all && wcid >= MAX_LEN_OF_TR_TABLE) {
         LOG(LOG_TX, LOG_ERROR, "%s():Invalid WCID[%d]\n", __func__, wcid);
-        return FALSE;
+        return false;
     }
     ip_gather_free_fragments(pAd, wcid);
     if (!all)
@@ -109,7 +110,7 @@ int vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)
     for (u32 i = all ? 0 : wcid; i < (all ? MAX_LEN_OF_TR_TABLE : wcid + 1u); i++)
         if (pAd->MacTab.tr_entry[i].EntryType != ENTRY_TYPE_FREE)
             free_station_packets(pAd, pAd->MacTab.tr_entry[i]);
-    return TRUE;
+    return true;
 }
 
 // --- log output -----------------------------------------------------------------------------------------------------

@@ -15,12 +15,12 @@ inline void append_station_to_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid
 }
 // Frees the packets that wait for a station in the software queues and on the fast path. WCID_NONE: frees the packets
 // of all stations, but only those in the software queues.
-int vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid);
+bool vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid);
 
-// Queues a packet or a list of packets. TRUE: all of them were queued. Otherwise the caller keeps the packets that were
+// Queues a packet or a list of packets. True: all of them were queued. Otherwise the caller keeps the packets that were
 // not queued. A list is not begun if the transmit order has no room for all its packets. locked: the caller holds
 // TxQueueLock.
-int vsmp_enq_req(VSMP_ADAPTER *, NDIS_PACKET *, u8 qidx, TR_ENTRY *, u8 locked, PacketList *);
+bool vsmp_enq_req(VSMP_ADAPTER *, NDIS_PACKET *, u8 qidx, TR_ENTRY *, u8 locked, PacketList *);
 
 void vsmp_tx_swq_dump(VSMP_ADAPTER *, u8 qidx);
 void vsmp_sta_txq_dump(VSMP_ADAPTER *, TR_ENTRY *, u8 qidx);

@@ -16,7 +16,7 @@ static inline bool needs_fragmentation(const WDEV *wdev, const NDIS_PACKET *pkt)
 {
     return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28;
 }
-int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt) { return needs_fragmentation(wdev, pkt); }
+bool check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt) { return needs_fragmentation(wdev, pkt); }
 
 // True: the frame has to use the software queues. There are three reasons: the frame has to be fragmented, other frames
 // for the same station are already queued there, or the frame is a fragment of an IP datagram and other such fragments
@@ -65,7 +65,8 @@ static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTR
         return false;
     }
     if (wdev->tx_pkt_handle) {
-        wdev->tx_pkt_handle(pAd, pkt);
+        // the function queues or frees the packet
+        ignore_failure(wdev->tx_pkt_handle(pAd, pkt));
     } else {
         LOG(LOG_OS, LOG_ERROR, "%s():tx_pkt_handle not assigned!", "wdev_tx_pkts");
         VSMPFreeNdisPacket(pAd, pkt);
@@ -99,23 +100,22 @@ static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, ND
     return send_or_queue_packet(pAd, wdev, pkt, PacketSource::Host);
 }
 
-int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
+void wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
 {
     bool queued = false;
     for (NDIS_PACKET *pkt : std::span(packets, count))
         queued |= send_or_free_packet(pAd, wdev, pkt);
     if (queued)
         dequeue_all_tx_queues(pAd);
-    return 0;
 }
 
-int VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
+void VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
 {
     VSMP_ADAPTER *pAd = wdev->sys_handle;
     ASSERT(wdev->sys_handle);
     if (!pAd) {
         VSMPFreeNdisPacket(pAd, pkt);
-        return 0;
+        return;
     }
 
     pAd->TxFromStack++;
@@ -126,5 +126,4 @@ int VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
         VSMPFreeNdisPacket(pAd, pkt);
     else if (send_or_free_packet(pAd, wdev, pkt))
         dequeue_all_tx_queues(pAd);
-    return 0;
 }

@@ -14,7 +14,7 @@ inline bool is_tx_paused_by_channel_switch(const VSMP_ADAPTER *pAd, const WDEV *
            (mode == RD_SWITCHING_MODE || (mode == RD_SILENCE_MODE && pAd->CommonCfg.IEEE80211H));
 }
 
-int check_if_fragment(WDEV *, const NDIS_PACKET *); // TRUE: the packet is longer than the fragmentation threshold
+bool check_if_fragment(WDEV *, const NDIS_PACKET *); // True: the packet is longer than the fragmentation threshold
 // True: the packet can't be sent by the fast path. The packet's control block must contain the WCID of its receiver.
 bool needs_software_queue(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 
@@ -24,5 +24,5 @@ bool needs_software_queue(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 enum class PacketSource : u8 { Host, Station };
 bool send_packet_to_known_wcid(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, PacketSource);
 
-int VSMPSendPackets(WDEV *, NDIS_PACKET *);
-int wdev_tx_pkts(VSMP_ADAPTER *, NDIS_PACKET **, u32 count, WDEV *);
+void VSMPSendPackets(WDEV *, NDIS_PACKET *);
+void wdev_tx_pkts(VSMP_ADAPTER *, NDIS_PACKET **, u32 count, WDEV *);

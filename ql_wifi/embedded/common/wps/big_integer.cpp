@@ -97,15 +97,15 @@ bool check_product_length(const char *caller, const BIG_INTEGER &a, const BIG_IN
 } // namespace
 
 // --- conversion and comparison ---------------------------------------------------------------------------------------
-int BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *number)
+bool BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *number)
 {
     if (bytes.size() > MODULUS_LEN)
-        return FALSE;
+        return false;
     set_big_integer(number, 0);
     for (u32 i = 0; i < bytes.size(); i++)
         number->IntegerArray[i / 4] |= u32(bytes[bytes.size() - 1 - i]) << 8 * (i % 4);
     BigInteger_ClearHighBits(number);
-    return TRUE;
+    return true;
 }
 
 u8 BigInteger_GetByteValue(const BIG_INTEGER &number, u32 nth)
@@ -310,13 +310,13 @@ bool compute_modular_power(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER
 
 } // namespace
 
-int BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEGER &exponent,
-                                 const BIG_INTEGER &modulus, BIG_INTEGER *result)
+bool BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEGER &exponent,
+                                  const BIG_INTEGER &modulus, BIG_INTEGER *result)
 {
     POWERS *powers = os_alloc_zeroed<POWERS>(pAd);
     if (!powers) {
         LOG(LOG_SEC, LOG_ERROR, "%s():Alloc memory failed\n", __func__);
-        return FALSE;
+        return false;
     }
     powers->modulus = &modulus;
     const bool done = compute_modular_power(powers, base, exponent, result);

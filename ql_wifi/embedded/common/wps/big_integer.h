@@ -19,8 +19,8 @@ struct BIG_INTEGER {
     s32 Signed;                          // sign of the number: 1 or -1
 };
 
-// Reads a number in network byte order. FALSE: there are more than MODULUS_LEN bytes.
-int BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *);
+// Reads a number in network byte order. False: there are more than MODULUS_LEN bytes.
+bool BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *);
 // Writes a number in network byte order, without leading zeros. Before the call, *len is the size of "out". After the
 // call, *len is the number of bytes written, or 0 if "out" is too small.
 void BigInteger_BI2Bin(const BIG_INTEGER &, u8 *out, u32 *len);
@@ -42,6 +42,6 @@ void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG
 // lowest word is all ones, which makes the factor of each reduction step 1.
 extern const u8 WPS_DH_P_VALUE[MODULUS_LEN];
 void BigInteger_Montgomery_Reduction(const BIG_INTEGER &, const BIG_INTEGER &modulus, BIG_INTEGER *result);
-// Computes base^exponent modulo the modulus. FALSE: the modulus is not WPS_DH_P_VALUE, or there is no memory.
-[[nodiscard]] int BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *, const BIG_INTEGER &base, const BIG_INTEGER &exponent,
-                                               const BIG_INTEGER &modulus, BIG_INTEGER *result);
+// Computes base^exponent modulo the modulus. False: the modulus is not WPS_DH_P_VALUE, or there is no memory.
+[[nodiscard]] bool BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *, const BIG_INTEGER &base, const BIG_INTEGER &exponent,
+                                                const BIG_INTEGER &modulus, BIG_INTEGER *result);

@@ -329,7 +329,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
 }
 
 // --- the WPS task ----------------------------------------------------------------------------------------------------
-void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
+void WscWakeTask(VSMP_ADAPTER *pAd) { ignore_failure(VsmpOsTaskWakeUp(&pAd->wscTask)); } // fails if there is no task
 
 static void write_queued_settings_to_profile(VSMP_ADAPTER *pAd)
 {
@@ -366,11 +366,11 @@ static int VsmpWscTask(void *task)
     return 0;
 }
 
-int WscThreadInit(VSMP_ADAPTER *pAd)
+Status WscThreadInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_CFG, LOG_TRACE, "-->WscThreadInit()\n");
     pAd->WriteWscCfgToDatFile = 0;
-    const int status = start_task(pAd, &pAd->wscTask, "VsmpWscTask", VsmpWscTask);
+    const Status status = start_task(pAd, &pAd->wscTask, "VsmpWscTask", VsmpWscTask);
     if (status == STATUS_OK) {
         using MESSAGES = std::array<MLME_QUEUE_ELEM, WSC_ELEMS>;
         MESSAGES *messages = os_alloc_zeroed<MESSAGES>(pAd);

@@ -10,9 +10,9 @@
 struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
-int WscThreadInit(VSMP_ADAPTER *);
+Status WscThreadInit(VSMP_ADAPTER *);
 void WscThreadExit(VSMP_ADAPTER *);
-int WscApCliLinkDownById(VSMP_ADAPTER *, u8 link);
+bool WscApCliLinkDownById(VSMP_ADAPTER *, u8 link);
 void WscUUIDInit(VSMP_ADAPTER *, u32 apidx, u8 is_apcli);
 void WSC_HDR_BTN_Init(VSMP_ADAPTER *);
 // Called every 100 ms if WscHdrPshBtnEn is set, which the driver never does. Only logs an error.
@@ -25,8 +25,8 @@ void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // unlocks the BSS: registr
 // Writes the WPS elements for the BSS's beacons and probe responses. They announce the selected registrar, or no
 // registrar if the argument is null. The caller has to update the beacon afterwards.
 void WscUpdateApElements(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
-// Converts an EAPOL type to WSC_MSG_*. FALSE: WPS uses no EAPOL frames of this type.
-int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type);
+// Converts an EAPOL type to WSC_MSG_*. False: WPS uses no EAPOL frames of this type.
+bool WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type);
 // Closes the WPS window, and ends the WPS exchange in it. The caller has to update the beacon of a BSS afterwards.
 void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);
 // Stores the new settings from the last WPS exchange in the BSS if they still wait for their timer (1 s), and queues

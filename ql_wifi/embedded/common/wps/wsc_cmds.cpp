@@ -14,38 +14,38 @@
 // --- numbers and flags -----------------------------------------------------------------------------------------------
 // Accepts a text of exactly one digit, from 0 to Highest.
 template <u8 WSC_CTRL::*Field, char Highest, VALUE_LINE LINE>
-static int set_wps_digit_field(VSMP_ADAPTER *pAd, char *text)
+static bool set_wps_digit_field(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc || text[0] < '0' || text[0] > Highest || text[1])
-        return FALSE;
+        return false;
     wsc->*Field = u8(text[0] - '0');
     LOG(LOG_CFG, LOG_TRACE, LINE.text, pAd->OS_Handle->ioctl_if, wsc->*Field);
-    return TRUE;
+    return true;
 }
 
 template <auto Field, VALUE_LINE LINE>
-static int set_wps_hex_field(VSMP_ADAPTER *pAd, char *text)
+static bool set_wps_hex_field(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc)
-        return FALSE;
+        return false;
     auto &field = wsc->*Field;
     field = std::remove_reference_t<decltype(field)>(parse_number(text, 16));
     LOG(LOG_CFG, LOG_TRACE, LINE.text, field);
-    return TRUE;
+    return true;
 }
 
-static int Set_WscStatus_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Set_WscStatus_Proc(VSMP_ADAPTER *pAd, char *)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     if (bss)
         LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WscStatus_Proc::(WscStatus=%d)\n", bss->wdev.func_idx,
             bss->WscControl.WscStatus);
-    return TRUE;
+    return true;
 }
 
-static int Set_WscVersion_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_WscVersion_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     const u8 version = u8(parse_number(text, 16));
@@ -55,45 +55,45 @@ static int Set_WscVersion_Proc(VSMP_ADAPTER *pAd, char *text)
     return wsc != nullptr;
 }
 
-static int Set_WscVersion2_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_WscVersion2_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 first_version2 = 0x20;
     WSC_CTRL *wsc = wsc_of_request(pAd);
     const u8 version = u8(parse_number(text, 16));
     LOG(LOG_CFG, LOG_TRACE, "Set_WscVersion2_Proc::(version=%x)\n", version);
     if (!wsc || version < first_version2)
-        return FALSE;
+        return false;
     wsc->RegData.SelfInfo.Version2 = version;
-    return TRUE;
+    return true;
 }
 
-static int Set_WscAutoTriggerDisable_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_WscAutoTriggerDisable_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc)
-        return FALSE;
+        return false;
     wsc->bWscAutoTriggerDisable = u8(parse_number(text)) != 0;
     LOG(LOG_CFG, LOG_TRACE, "Set_WscAutoTriggerDisable_Proc::(bWscAutoTriggerDisable=%d)\n",
         wsc->bWscAutoTriggerDisable);
-    return TRUE;
+    return true;
 }
 
 // --- UUID and user-defined attribute -----------------------------------------------------------------------------
-static int Set_WscUUID_STR_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_WscUUID_STR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 uuid_len = 36;
     WSC_CTRL *wsc = wsc_of_request(pAd);
     const u32 len = u32(std::strlen(text)), idx = pAd->OS_Handle->ioctl_if;
     if (!wsc || len != uuid_len) {
         LOG(LOG_CFG, LOG_TRACE, "ERROR Set_WscUUID_E_Proc[%d]::(arg=%s), Leng(%d) is incorrect!\n", idx, text, len);
-        return FALSE;
+        return false;
     }
     os_move_mem(wsc->Wsc_Uuid_Str, text, len + 1);
     LOG(LOG_CFG, LOG_TRACE, "Set_WscUUID_E_Proc[%d]::(arg=%s)\n", idx, text);
-    return TRUE;
+    return true;
 }
 
-static int Set_WscUUID_HEX_E_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_WscUUID_HEX_E_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     const u32 idx = pAd->OS_Handle->ioctl_if;
@@ -101,16 +101,16 @@ static int Set_WscUUID_HEX_E_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!wsc || read_hex_bytes(text, uuid) != sizeof uuid) {
         LOG(LOG_CFG, LOG_TRACE, "ERROR Set_WscUUID_HEX_E_Proc[%d]::(arg=%s), Leng(%d) is incorrect!\n", idx, text,
             std::strlen(text));
-        return FALSE;
+        return false;
     }
     os_move_mem(wsc->Wsc_Uuid_E, uuid, sizeof uuid);
     LOG(LOG_CFG, LOG_TRACE, "Set_WscUUID_HEX_E_Proc[%d]::(arg=%s)\n", idx, text);
     hex_dump("Set_WscUUID_HEX_E_Proc OK:", uuid, sizeof uuid);
-    return TRUE;
+    return true;
 }
 
 // Sets the value of the user-defined attribute. ExtraType decides whether the argument is text or hexadecimal bytes.
-static int Set_WscExtraTlvData_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_WscExtraTlvData_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     const u32 digits = u32(std::strlen(text));
@@ -119,35 +119,35 @@ static int Set_WscExtraTlvData_Proc(VSMP_ADAPTER *pAd, char *text)
     const bool is_text = wsc && wsc->ExtraType == 0;
     const u32 len = is_text ? digits : read_hex_bytes(text, bytes);
     if (!wsc || len > sizeof bytes || (digits && !len))
-        return FALSE;
+        return false;
     os_move_mem(wsc->ExtraData, is_text ? reinterpret_cast<const u8 *>(text) : bytes, len);
     wsc->ExtraLen = u8(len);
-    return TRUE;
+    return true;
 }
 
 // --- settings of a client link -----------------------------------------------------------------------------------
-static int Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
+static bool Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
     APCLI_ENTRY *link = link_of_request(pAd);
     const u32 len = u32(std::strlen(ssid));
     if (!link)
-        return FALSE;
+        return false;
     NDIS_802_11_SSID &wanted = link->WscControl.WscSsid;
     os_zero_mem(&wanted, sizeof wanted);
     os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // the old BSSID may be from a scan for a push button
     if (len == 0 || len > SSID_LEN_MAX)
-        return FALSE;
+        return false;
     os_move_mem(wanted.Ssid, ssid, len);
     wanted.SsidLength = len;
     LOG(LOG_CFG, LOG_TRACE, "Set_WscSsid_Proc:: (Select SsidLen=%d,Ssid=%s)\n", len, ssid);
-    return TRUE;
+    return true;
 }
 
-static int Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     APCLI_ENTRY *link = link_of_request(pAd);
     if (!link)
-        return FALSE;
+        return false;
     const u8 partial = parse_number(value) == 1;
     PARTIAL_SCAN &scan = pAd->ScanCtrl.PartialScan;
     if (link->WscControl.WscApCliScanMode && !partial && scan.pwdev == &link->wdev) {
@@ -157,7 +157,7 @@ static int Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
     }
     link->WscControl.WscApCliScanMode = partial;
     LOG(LOG_CFG, LOG_TRACE, "%s:: (WscApCliScanMode=%d)\n", __func__, partial);
-    return TRUE;
+    return true;
 }
 
 // --- mode, PIN, configured state and lock ------------------------------------------------------------------------
@@ -177,16 +177,16 @@ void log_wps_setting(VSMP_ADAPTER *pAd, const char *command, const char *what, u
     LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_%s_Proc::(%s=%d)\n", a, command, what, value);
 }
 
-static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     const u32 mode = u32(parse_number(value));
     if (!wsc)
-        return FALSE;
+        return false;
     log_command_interface(pAd, "Set_WscMode_Proc");
     if (mode != WSC_PIN_MODE && mode != WSC_PBC_MODE) {
         LOG(LOG_CFG, LOG_TRACE, "Set_WscMode_Proc:: WscMode is not changed (%d) \n", wsc->WscMode);
-        return FALSE;
+        return false;
     }
     wsc->WscMode = mode;
     if (mode == WSC_PBC_MODE) {
@@ -194,7 +194,7 @@ static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
         WscGetRegDataPIN(wsc, 0, 8);
     }
     log_wps_setting(pAd, "WscMode", "WscMode", mode);
-    return TRUE;
+    return true;
 }
 
 static void remove_blanks(char *text)
@@ -207,24 +207,24 @@ static void remove_blanks(char *text)
 }
 
 // Sets the PIN of the enrollee. The PIN is not logged, because a reader of the log could join the network with it.
-static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
+static bool Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 long_len = 8, short_len = 4;
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc)
-        return FALSE;
+        return false;
     log_command_interface(pAd, "Set_WscPinCode_Proc");
     remove_blanks(text);
     const u32 len = u32(std::strlen(text)), pin = u32(parse_number(text));
     if (len == 0 || len > long_len || os_str_spn(text, "0123456789") != len || pin == 0)
-        return FALSE;
+        return false;
     if (len != short_len && !ValidateChecksum(pin)) {
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the checksum of the PIN is invalid\n");
-        return FALSE;
+        return false;
     }
     if (is_pin_disclosed(pin)) {
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
-        return FALSE;
+        return false;
     }
     // The new PIN replaces WscLastPinCode of this interface. If the last PIN was disclosed (WscPinFailed), all BSSs
     // with the same last PIN are marked, so that this PIN is still refused.
@@ -238,21 +238,21 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
     WscGetRegDataPIN(wsc, pin, wsc->WscPinCodeLen);
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_WscPinCode_Proc\n", a);
-    return TRUE;
+    return true;
 }
 
-int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
+bool Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss) {
         LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) Set_WscConfStatus_Proc:: Ap Client doesn't need this command.\n",
             pAd->OS_Handle->ioctl_if);
-        return FALSE;
+        return false;
     }
     WSC_CTRL &wsc = bss->WscControl;
     if (!is_wps_allowed(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
-        return FALSE;
+        return false;
     }
     const u8 status = u8(parse_number(text));
     if (status != WSC_CONF_STATUS_UNCONFIGURED && status != WSC_CONF_STATUS_CONFIGURED) {
@@ -261,19 +261,19 @@ int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
             bss->wdev.func_idx, text);
         LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WscConfStatus_Proc:: WscConfStatus is not changed (%d) \n",
             bss->wdev.func_idx, wsc.WscConfStatus);
-        return FALSE;
+        return false;
     }
     wsc.WscConfStatus = status;
     WscUpdateBeacon(pAd, &wsc);
     log_wps_setting(pAd, "WscConfStatus", "WscConfStatus", status);
-    return TRUE;
+    return true;
 }
 
-int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
+bool Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
-        return FALSE;
+        return false;
     WSC_CTRL &wsc = bss->WscControl;
     // A number other than 0 locks the BSS without a time limit, so the timer that ends a lock after wrong PINs is
     // stopped.
@@ -287,7 +287,7 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
         WscSetupLockTimeout(pAd, bss->wdev.func_idx);
     }
     LOG(LOG_CFG, LOG_TRACE, "Set_WscSetupLock_Proc::(bSetupLock=%d)\n", wsc.bSetupLock);
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

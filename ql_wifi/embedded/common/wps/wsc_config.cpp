@@ -345,7 +345,7 @@ static void apply_credential_to_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         wsc->NeedsRestart = TRUE;
     }
     if (wsc->NeedsRestart) {
-        const int queued = VSEnqueueInternalCmd(pAd, CMDTHREAD_BSS_RESTART, &idx, sizeof idx);
+        const Status queued = VSEnqueueInternalCmd(pAd, CMDTHREAD_BSS_RESTART, &idx, sizeof idx);
         LOG(LOG_CFG, LOG_TRACE, "take_up: en-queu CMDTHREAD_AP_RESTART - enq_rv = 0x%x\n", queued);
         wsc->NeedsRestart = queued == STATUS_NO_RESOURCE;
     }

@@ -51,14 +51,14 @@ const u8 *wsc_interface_address(const VSMP_ADAPTER *pAd, u8 entry_if_idx)
 
 } // namespace
 
-int WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &event, std::span<const u8> data)
+bool WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &event, std::span<const u8> data)
 {
     if (!event.peer)
-        return FALSE;
+        return false;
     LOG(LOG_CFG, LOG_TRACE, "-----> WscSendUPnPMessage\n");
     const u8 *device = wsc_interface_address(pAd, entry_if_idx);
     if (event.type < WSC_OPCODE_UPNP_DATA || event.type > WSC_OPCODE_UPNP_CTRL || !device)
-        return FALSE;
+        return false;
 
     const bool names_peer = event.type == WSC_OPCODE_UPNP_DATA && event.event_id == 0 && !is_zero_addr(event.peer);
     const u32 peer_len = names_peer ? ADDR_LEN : 0, len = peer_len + u32(data.size());
@@ -95,11 +95,11 @@ int WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &even
                                 reinterpret_cast<const u8 *>(&chunk), u32(sizeof chunk.head) + segment);
     }
     LOG(LOG_CFG, LOG_TRACE, "<----- WscSendUPnPMessage\n");
-    return TRUE;
+    return true;
 }
 
 // Sends nothing, because the message to the WPS daemon has no defined format.
-int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32) { return 0; }
+void WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32) {}
 
 // Only logs the error. The daemon receives no response.
 static void WscUPnPErrHandle(u32 event_id)
@@ -259,7 +259,7 @@ void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 }
 
 // --- WPS window without push button or PIN ---------------------------------------------------------------------------
-int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
+bool WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
 {
     enum : int { FIRST_CARD = 31, OTHER_CARD = 20 };
     const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[wsc_interface_index(*wsc)];
@@ -268,7 +268,7 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
     if (!wsc->WscConfMode) {
         wsc->bWscTrigger = FALSE;
         LOG(LOG_CFG, LOG_TRACE, "WscGetConfForUpnp:: WPS is disabled.\n");
-        return FALSE;
+        return false;
     }
     if (!wsc->bWscTrigger) // no window is open, so no push button was pressed
         wsc->WscMode = WSC_PIN_MODE;
@@ -281,5 +281,5 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
     wsc->bWscTrigger = wsc->bConfWithoutTrigger = TRUE;
     WscUpdateBeacon(pAd, wsc);
     LOG(LOG_CFG, LOG_TRACE, "%s:: trigger WSC state machine\n", __func__);
-    return TRUE;
+    return true;
 }

@@ -19,14 +19,14 @@ struct WSC_EVENT {
     u32 registrar_id;
     const u8 *peer; // MAC address of the peer. Null: the event is not sent
 };
-// Sends an event to the daemon. TRUE: it was sent.
-int WscSendUPnPMessage(VSMP_ADAPTER *, u8 entry_if_idx, const WSC_EVENT &, std::span<const u8> data);
-int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32 apidx); // does nothing, and returns 0
+// Sends an event to the daemon. True: it was sent.
+bool WscSendUPnPMessage(VSMP_ADAPTER *, u8 entry_if_idx, const WSC_EVENT &, std::span<const u8> data);
+void WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32 apidx); // does nothing, and returns 0
 
 void WscEapApProxyAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
-// Opens a WPS window that the user has not requested, for a registrar that begins to configure the BSS. FALSE: WPS is
+// Opens a WPS window that the user has not requested, for a registrar that begins to configure the BSS. False: WPS is
 // off.
-int WscGetConfWithoutTrigger(VSMP_ADAPTER *, WSC_CTRL *, u8 from_daemon);
+bool WscGetConfWithoutTrigger(VSMP_ADAPTER *, WSC_CTRL *, u8 from_daemon);
 
 // Timer handlers. UPnPMsgTimer: an external registrar no longer responds to this access point. M2DTimer: no registrar
 // has sent M2 to a station.

@@ -404,7 +404,8 @@ void write_profile_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32
     else if (!is_whole || !rewrite_profile_text(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
     else if (write_profile(source.path, text) != STATUS_OK)
-        write_profile(source.path, old); // restores the old text: the file may contain only a part of the new text
+        // Restores the old text: the file may contain only a part of the new text. write_profile() logs a failure.
+        ignore_failure(write_profile(source.path, old));
 }
 
 // Writes the settings of a client link to the profile. If each band has its own profile, each profile has one client

@@ -96,10 +96,10 @@ void disconnect_link_for_rejoin(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     link.Holds--;
 }
 
-int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
+bool WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
 {
     if (idx >= MAX_APCLI_NUM)
-        return FALSE;
+        return false;
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     WSC_CTRL &wsc = link.WscControl;
     LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
@@ -110,7 +110,7 @@ int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
         wsc.WscStatus = WSC_STATUS_TRIGGERED;
         wsc.bWscTrigger = TRUE;
     }
-    return TRUE;
+    return true;
 }
 
 bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)

@@ -418,7 +418,7 @@ u8 WscRxMsgType(std::span<const u8> body)
     return WSC_MSG_UNKNOWN;
 }
 
-int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &wsc)
+bool WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &wsc)
 {
     constexpr u8 zeros[WSC_NONCE_LEN] = {};
     LOG(LOG_CFG, LOG_TRACE, "-----> WscCheckNonce\n");
@@ -432,10 +432,10 @@ int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &
             continue;
         LOG(LOG_CFG, LOG_TRACE, is_ours ? "Nonce match!!\n" : "Zero Enrollee Nonce!!\n");
         LOG(LOG_CFG, LOG_TRACE, "<----- WscCheckNonce\n");
-        return TRUE;
+        return true;
     }
     LOG(LOG_CFG, LOG_TRACE, "Nonce mismatch!!\n");
-    return FALSE;
+    return false;
 }
 
 u16 WscGetConfigErrFromNack(std::span<const u8> message)
@@ -450,13 +450,13 @@ u16 WscGetConfigErrFromNack(std::span<const u8> message)
     return 0;
 }
 
-int WscMsgTypeSubst(u8 eapol_type, u8, u32 *msg_type)
+bool WscMsgTypeSubst(u8 eapol_type, u8, u32 *msg_type)
 {
     enum : u8 { EAP_PACKET = 0, EAPOL_START = 1 };
     if (eapol_type > EAPOL_START) {
         LOG(LOG_CFG, LOG_TRACE, "WscMsgTypeSubst : unsupported EAP Type(%d); \n", eapol_type);
-        return FALSE;
+        return false;
     }
     *msg_type = eapol_type == EAP_PACKET ? WSC_MSG_PEER_EAP : WSC_MSG_PEER_EAPOL_START;
-    return TRUE;
+    return true;
 }

@@ -59,7 +59,7 @@ int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
     os_zero_mem(passphrase, sizeof passphrase);
     const u8 *own = bss->wdev.bssid;
     os_format(ssid, "VesnorInitialAP%02X%02X%02X", own[3], own[4], own[5]);
-    const int taken = Set_AP_SSID_Proc(pAd, ssid);
+    const bool taken = Set_AP_SSID_Proc(pAd, ssid);
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WscOOB_Proc\n", bss->wdev.func_idx);
     return taken ? 0 : -T_EIO;
 }
@@ -143,7 +143,7 @@ u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
     return WSC_MSG_NONE;
 }
 
-int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *wsc)
+bool WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *wsc)
 {
     // Compares the enrollee's nonce in the message with ours. A message for a station contains the station's nonce.
     return WscCheckNonce(message, FALSE, *wsc);
@@ -225,7 +225,7 @@ int queue_daemon_message(const INFO_REQUEST &r)
     if (len > sizeof head)
         prepare_bss_for_daemon_registrar(r, {bytes + sizeof head, len - sizeof head});
 
-    const int queued =
+    const bool queued =
         MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, WSC_MSG_UPNP_EAP, len, bytes);
     MlmeWakeUp(r.pAd);
     const bool is_missed = !queued && head.event_id != 0; // with event_id 0, the daemon expects no response

@@ -16,8 +16,8 @@ int VSMPIoctlWscProfile(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 // These functions read a message from the daemon.
 u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message); // WSC_MSG_NONE: the message has no type
 constexpr u8 WSC_MSG_NONE = 0xFF;
-// TRUE: the message contains this access point's enrollee nonce, or zeros in its place.
-int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *);
+// True: the message contains this access point's enrollee nonce, or zeros in its place.
+bool WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *);
 
 // Handlers for the daemon's requests to a BSS. Each returns 0 or a negative error (-T_*), and may sleep.
 int set_selected_registrar(const INFO_REQUEST &);

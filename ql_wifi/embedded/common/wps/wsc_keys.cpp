@@ -43,13 +43,13 @@ struct DH_NUMBERS {
     BIG_INTEGER base, modulus, exponent, result;
 };
 
-int compute_dh_power(VSMP_ADAPTER *pAd, std::span<const u8> base, std::span<const u8> p,
-                     std::span<const u8> private_value, u8 *out, u32 *len)
+bool compute_dh_power(VSMP_ADAPTER *pAd, std::span<const u8> base, std::span<const u8> p,
+                      std::span<const u8> private_value, u8 *out, u32 *len)
 {
     DH_NUMBERS *n = os_alloc_zeroed<DH_NUMBERS>(pAd);
     if (!n) {
         LOG(LOG_SEC, LOG_ERROR, "%s():Alloc memory failed\n", __func__);
-        return FALSE;
+        return false;
     }
     const bool done = BigInteger_Bin2BI(base, &n->base) && BigInteger_Bin2BI(p, &n->modulus) &&
                       BigInteger_Bin2BI(private_value, &n->exponent) &&
@@ -72,8 +72,8 @@ void pad_with_zeros(const char *caller, u8 (&number)[WSC_PUBLIC_KEY_LEN], u32 le
 
 } // namespace
 
-int DH_PublicKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> g, std::span<const u8> p,
-                          std::span<const u8> private_value, u8 *out, u32 *len)
+bool DH_PublicKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> g, std::span<const u8> p,
+                           std::span<const u8> private_value, u8 *out, u32 *len)
 {
     static constexpr DH_LOG_LINES log{
         "DH_PublicKey_Generate: G length is (%d)\n", "DH_PublicKey_Generate: P length is (%d)\n",
@@ -96,8 +96,8 @@ static bool is_valid_dh_public_key(std::span<const u8> peer, std::span<const u8>
     return order < 0 || (order == 0 && peer.back() < p.back() - 1);
 }
 
-int DH_SecretKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> peer, std::span<const u8> p,
-                          std::span<const u8> private_value, u8 *out, u32 *len)
+bool DH_SecretKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> peer, std::span<const u8> p,
+                           std::span<const u8> private_value, u8 *out, u32 *len)
 {
     static constexpr DH_LOG_LINES log{
         "DH_SecretKey_Generate: public key length is (%d)\n", "DH_SecretKey_Generate: P length is (%d)\n",
@@ -108,24 +108,24 @@ int DH_SecretKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> peer, std::span
            compute_dh_power(pAd, peer, p, private_value, out, len);
 }
 
-int make_dh_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WSC_PUBLIC_KEY_LEN])
+bool make_dh_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WSC_PUBLIC_KEY_LEN])
 {
     for (u8 &byte : data->DhRandom)
         byte = RandomByte(pAd);
     u32 len = sizeof public_key;
     if (!DH_PublicKey_Generate(pAd, WPS_DH_G_VALUE, WPS_DH_P_VALUE, data->DhRandom, public_key, &len))
-        return FALSE;
+        return false;
     pad_with_zeros("make_key_pair", public_key, len);
-    return TRUE;
+    return true;
 }
 
-int make_shared_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_key)[WSC_PUBLIC_KEY_LEN])
+bool make_shared_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_key)[WSC_PUBLIC_KEY_LEN])
 {
     u32 len = sizeof data->SecretKey;
     if (!DH_SecretKey_Generate(pAd, peer_key, WPS_DH_P_VALUE, data->DhRandom, data->SecretKey, &len))
-        return FALSE;
+        return false;
     pad_with_zeros("make_secret", data->SecretKey, len);
-    return TRUE;
+    return true;
 }
 
 // --- session keys and keys from the PIN ------------------------------------------------------------------------------
@@ -152,7 +152,7 @@ void derive_session_keys(WSC_REG_DATA *data, const u8 *enrollee_mac)
         os_zero_mem(key.data(), u32(key.size()));
 }
 
-int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)[80], u32 bits)
+void WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)[80], u32 bits)
 {
     constexpr u32 rounds_max = 4;
     const u32 rounds = std::min((bits / 8 + SHA256_DIGEST_SIZE - 1) / SHA256_DIGEST_SIZE, rounds_max);
@@ -170,7 +170,6 @@ int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)
         finish_hmac(hmac, &message, result + i * SHA256_DIGEST_SIZE);
     }
     os_move_mem(out, result, sizeof out);
-    return 0;
 }
 
 void WscGenPSK1(const WSC_REG_DATA &data, u8 (&psk)[16])

@@ -32,10 +32,10 @@ static APCLI_ENTRY *find_link_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 }
 
 // --- channel switches for WPS ----------------------------------------------------------------------------------------
-int switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
+Status switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     WSC_CTRL &wsc = link.WscControl;
-    const int status = queue_channel_switch(pAd, &link.wdev, channel);
+    const Status status = queue_channel_switch(pAd, &link.wdev, channel);
     if (status != 0)
         return status;
     // If the band is still on the channel of an earlier WPS network, HomeChannel does not change: it is the channel
@@ -43,7 +43,7 @@ int switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
     if (!wsc.HomeChannel || link.wdev.channel != wsc.WpsChannel)
         wsc.HomeChannel = link.wdev.channel;
     wsc.WpsChannel = channel;
-    return 0;
+    return STATUS_OK;
 }
 
 void restore_channel_if_wps_ended(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
@@ -120,7 +120,7 @@ struct PBC_BSS_LIST {
     PBC_BSS bss[8];
 };
 
-bool is_uuid_set(const u8 (&uuid)[16]) // false: the UUID is all zeros
+bool is_uuid_set(const u8 (&uuid)[16]) // False: the UUID is all zeros
 {
     return std::any_of(std::begin(uuid), std::end(uuid), [](u8 byte) { return byte != 0; });
 }
@@ -152,9 +152,9 @@ void add_or_replace_pbc_bss(PBC_BSS_LIST &list, const PBC_BSS &found, u8 prefere
     list.num = u8(list.num + is_new);
 }
 
-// Reads the UUID from the WPS element of a scanned BSS into "found". TRUE: the push button of the access point was
+// Reads the UUID from the WPS element of a scanned BSS into "found". True: the push button of the access point was
 // pressed.
-int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS *found)
+bool WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS *found)
 {
     constexpr u32 pbc_mode = 2, other_pbc_mode = 3, other_pbc_id = 6;
     FrameView rest{{entry.VarIEs, std::min<u32>(entry.VarIELen, sizeof entry.VarIEs)}};
@@ -179,9 +179,9 @@ int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS
         const bool pushed =
             (wsc.WscMode == pbc_mode && id == WSC_DPID_PBC) || (wsc.WscMode == other_pbc_mode && id == other_pbc_id);
         if (pushed && selected == 1)
-            return TRUE;
+            return true;
     }
-    return FALSE;
+    return false;
 }
 
 void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_BSS_LIST &list)
@@ -196,7 +196,7 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
         os_move_mem(found.bssid, entry.Bssid, ADDR_LEN);
         found.channel = entry.Channel;
         found.is_5g = is_5g_channel(entry.Channel);
-        found.in_reach = is_channel_allowed(pAd, &own, entry.Channel) != 0;
+        found.in_reach = is_channel_allowed(pAd, &own, entry.Channel);
         found.ssid.SsidLength = std::min<u32>(entry.SsidLen, SSID_LEN_MAX);
         os_move_mem(found.ssid.Ssid, entry.Ssid, found.ssid.SsidLength);
         add_or_replace_pbc_bss(list, found, wsc.WscPBCBandPref);
@@ -214,7 +214,7 @@ void join_pbc_network(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
     // True: the band needs no channel switch, which would disturb its stations.
     const bool is_there = bss.channel == link.wdev.channel;
-    const int moves = is_there ? 0 : switch_to_wps_channel(pAd, link, bss.channel);
+    const Status moves = is_there ? STATUS_OK : switch_to_wps_channel(pAd, link, bss.channel);
     LOG(LOG_CFG, LOG_TRACE,
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
@@ -272,7 +272,7 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     profile.ApplyProfileIdx = profile.ApplyProfileIdx + 1 < num ? profile.ApplyProfileIdx + 1 : 0;
     WscWriteConfToApCliCfg(pAd, wsc, &profile.Profile[profile.ApplyProfileIdx]);
     // If there is no memory for this command, the next credential is still tried after 10 s.
-    VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx);
+    ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx));
     LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry index: %d\n", profile.ApplyProfileIdx);
 }
 

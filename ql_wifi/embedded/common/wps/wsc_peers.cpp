@@ -141,7 +141,7 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
 }
 
 // --- command "WscPeerList" -------------------------------------------------------------------------------------------
-int WscApShowPeerList(VSMP_ADAPTER *pAd, char *)
+bool WscApShowPeerList(VSMP_ADAPTER *pAd, char *)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd)) {
         WSC_CTRL &wsc = bss.WscControl;
@@ -154,7 +154,7 @@ int WscApShowPeerList(VSMP_ADAPTER *pAd, char *)
         }
     }
     log_args<log_line>(LOG_ANY, LOG_OFF, "\n");
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {{"WscPeerList", WscApShowPeerList}};

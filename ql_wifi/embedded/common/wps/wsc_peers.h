@@ -8,7 +8,7 @@
 #include "ql_wifi/records/adapter.h"
 
 // --- which station may begin a WPS exchange ---
-bool is_wps_exchange_running(const WSC_CTRL &); // true: a WPS exchange with the peer EntryAddr is running
+bool is_wps_exchange_running(const WSC_CTRL &); // True: a WPS exchange with the peer EntryAddr is running
 // True: the station may begin a WPS exchange, or associate for one, because no exchange with another peer is running.
 bool may_begin_wps_exchange(const WSC_CTRL &, const u8 *addr);
 
@@ -17,7 +17,7 @@ void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac); //
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac);
 void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *);
 void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // removes stations whose last request is older than 30 s
-int WscApShowPeerList(VSMP_ADAPTER *, char *);
+bool WscApShowPeerList(VSMP_ADAPTER *, char *);
 
 // Adds a station whose push button was pressed to WscPBCStations, or renews its time.
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac);

@@ -21,7 +21,7 @@ static u32 sum_weighted_pin_digits(u32 pin)
     return sum;
 }
 
-int ValidateChecksum(u32 pin) { return sum_weighted_pin_digits(pin) % 10 == 0; }
+bool ValidateChecksum(u32 pin) { return sum_weighted_pin_digits(pin) % 10 == 0; }
 u32 ComputeChecksum(u32 digits) { return (10 - sum_weighted_pin_digits(digits * 10) % 10) % 10; }
 
 static u32 make_8_digit_pin(u32 number)

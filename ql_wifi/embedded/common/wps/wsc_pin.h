@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 struct WSC_CTRL;
 
-int ValidateChecksum(u32 pin);   // TRUE: the last of eight digits is the check digit of the others
+bool ValidateChecksum(u32 pin);  // True: the last of eight digits is the check digit of the others
 u32 ComputeChecksum(u32 digits); // returns the check digit for seven digits
 
 // Returns a PIN of eight digits, made from the MAC address of the BSS or client link.

@@ -7,11 +7,11 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/private_commands.h"
 
-static int Set_WscGenPinCode_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Set_WscGenPinCode_Proc(VSMP_ADAPTER *pAd, char *)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc)
-        return FALSE;
+        return false;
     const char *line = link_of_request(pAd)
                            ? "IF(apcli%d) Set_WscGenPinCode_Proc:: This command is from apcli interface now.\n"
                            : "IF(vn%d) Set_WscGenPinCode_Proc:: This command is from vn interface now.\n";
@@ -19,10 +19,10 @@ static int Set_WscGenPinCode_Proc(VSMP_ADAPTER *pAd, char *)
     generate_own_pin(pAd, wsc);
     // The PIN itself is not logged. The command "WscPin" shows it.
     LOG(LOG_CFG, LOG_TRACE, "Set_WscGenPinCode_Proc:: a new PIN is generated\n");
-    return TRUE;
+    return true;
 }
 
-static int Set_WscVendorPinCode_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_WscVendorPinCode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     LOG(LOG_CFG, LOG_TRACE,

@@ -47,20 +47,20 @@ static void disable_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, MBSS_ENTRY *bss)
     UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
 }
 
-static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 all_roles = WSC_ENROLLEE | WSC_PROXY | WSC_REGISTRAR;
     WSC_CTRL *wsc = wsc_of_request(pAd);
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!wsc)
-        return FALSE;
+        return false;
     log_command_interface(pAd, "Set_WscConfMode_Proc");
     const u32 mode = u32(parse_number(value)), roles = mode & all_roles;
     if (roles && !bss && mode != WSC_ENROLLEE) {
         LOG(LOG_CLIENT, LOG_TRACE,
             "IF(apcli%d) Set_WscConfMode_Proc:: Ap Client only supports Enrollee mode.(ConfModeIdx=%d)\n",
             pAd->OS_Handle->ioctl_if, mode);
-        return FALSE;
+        return false;
     }
     if (bss)
         WscStop(pAd, FALSE, wsc);
@@ -74,14 +74,14 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
         disable_wps(pAd, wsc, bss);
     }
     log_wps_setting(pAd, "WscConfMode", "WscConfMode(0~7)", roles);
-    return TRUE;
+    return true;
 }
 
-static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
-        return FALSE;
+        return false;
     WSC_CTRL &wsc = bss->WscControl;
     const u32 apidx = bss->wdev.func_idx;
     wsc.bEnableWpsV2 = u8(parse_number(value)) != 0;
@@ -93,16 +93,16 @@ static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
         WscInit(pAd, FALSE, apidx);
     }
     LOG(LOG_CFG, LOG_TRACE, "Set_WscV2Support_Proc::(bEnableWpsV2=%d)\n", wsc.bEnableWpsV2);
-    return TRUE;
+    return true;
 }
 
 // --- WPS window ------------------------------------------------------------------------------------------------------
-static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     const bool of_link = link_of_request(pAd);
     if (!wsc)
-        return FALSE;
+        return false;
     log_command_interface(pAd, "Set_WscStop_Proc");
     if (of_link) {
         stop_wps_and_reconnect_link(pAd, wsc);
@@ -111,7 +111,7 @@ static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
         WscUpdateBeacon(pAd, wsc);
     }
     LOG(LOG_CFG, LOG_TRACE, "<===== Set_WscStop_Proc");
-    return TRUE;
+    return true;
 }
 
 static void open_wps_window(WSC_CTRL *wsc)
@@ -168,22 +168,22 @@ static void disconnect_link_and_begin_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCL
     WscPushPBCAction(pAd, wsc);
 }
 
-static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
+static bool Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     APCLI_ENTRY *link = link_of_request(pAd);
     const u32 idx = pAd->OS_Handle->ioctl_if;
     if (!wsc)
-        return FALSE;
+        return false;
     if (link && !link->wdev.if_dev) {
         LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) Set_AP_WscGetConf_Proc:: ApCli is disabled.\n", idx);
-        return FALSE;
+        return false;
     }
     log_command_interface(pAd, "Set_AP_WscGetConf_Proc");
     if (!wsc->WscConfMode || !is_wps_allowed(*wsc)) {
         wsc->bWscTrigger = FALSE;
         LOG(LOG_CFG, LOG_TRACE, "Set_WscGetConf_Proc: WPS is disabled.\n");
-        return FALSE;
+        return false;
     }
     WscStop(pAd, link != nullptr, wsc);
     wsc->RegData.ReComputePke = TRUE;
@@ -197,7 +197,7 @@ static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_WscGetConf_Proc trigger WSC state machine, wscGetConfMode=%d\n", a,
         parse_number(value));
-    return TRUE;
+    return true;
 }
 
 // --- command "WscPin" ------------------------------------------------------------------------------------------------
@@ -220,12 +220,12 @@ static void show_credential(const WSC_CREDENTIAL &network, u32 place)
         print_wps_line("Key                             = present (%d characters)\n", network.KeyLength);
 }
 
-static int WscApShowPin(VSMP_ADAPTER *pAd, char *)
+static bool WscApShowPin(VSMP_ADAPTER *pAd, char *)
 {
     const WSC_CTRL *wsc = wsc_of_request(pAd);
     const u32 idx = pAd->OS_Handle->ioctl_if;
     if (!wsc || !capable_net_admin()) // the PIN also gives access to the passphrase
-        return FALSE;
+        return false;
     const bool is_short = wsc->WscEnrolleePinCodeLen == 4, of_link = link_of_request(pAd);
     print_wps_line(of_link ? "IF(apcli%d) WPS Information:\n" : "IF(vn%d) WPS Information:\n", idx);
     if (of_link)
@@ -241,7 +241,7 @@ static int WscApShowPin(VSMP_ADAPTER *pAd, char *)
             show_credential(profile.Profile[i], i);
     }
     print_wps_line("\n");
-    return TRUE;
+    return true;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

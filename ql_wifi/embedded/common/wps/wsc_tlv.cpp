@@ -267,14 +267,14 @@ bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFIL
 
 } // namespace
 
-int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *wsc)
+bool WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *wsc)
 {
     WSC_PROFILE &profile = wsc->WscProfile;
     os_zero_mem(&profile, sizeof profile);
     if (!read_credentials(*wsc, plain, &profile)) {
         os_zero_mem(&profile, sizeof profile);
-        return FALSE;
+        return false;
     }
     LOG(LOG_SEC, LOG_TRACE, "WscProcessCredential --> %d profile retrieved from credential\n", profile.ProfileCnt);
-    return TRUE;
+    return true;
 }

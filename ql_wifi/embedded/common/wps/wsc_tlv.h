@@ -101,5 +101,5 @@ std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);
 // Logs "line" and both MICs, of 8 bytes each.
 void log_mic_mismatch(const char *line, const u8 *received, const u8 *calculated);
 void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *); // stores the secret nonces in RegData
-// Stores the credentials in WscProfile. FALSE: the credentials are invalid, and WscProfile is empty.
-int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *);
+// Stores the credentials in WscProfile. False: the credentials are invalid, and WscProfile is empty.
+bool WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *);

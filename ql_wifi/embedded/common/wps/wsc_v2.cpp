@@ -11,16 +11,16 @@
 #include <algorithm>
 
 // --- lock against PIN guessing ---------------------------------------------------------------------------------------
-int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+bool WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     constexpr u32 minute = 60000, longest = ~0u / minute;
     constexpr u8 for_good = 10;
     if (is_link(*wsc))
-        return 1;
+        return true;
     if (wsc->PinAttackCount < 0xFF)
         wsc->PinAttackCount++;
     if (wsc->PinAttackCount < wsc->MaxPinAttack)
-        return 1;
+        return true;
 
     wsc->bSetupLock = TRUE;
     if (wsc->WscSetupLockTimerRunning)
@@ -29,7 +29,7 @@ int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     if (wsc->WscSetupLockTimerRunning)
         VSMPSetTimer(&wsc->WscSetupLockTimer, std::min(wsc->SetupLockTime, longest) * minute);
     WscUpdateBeacon(pAd, wsc);
-    return 0;
+    return false;
 }
 
 void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)

@@ -78,12 +78,12 @@ std::string_view find_type_text(std::span<const TYPE_TEXT> texts, u16 type, cons
     return {};
 }
 
-int write_xml_file(const char *path, const char *text, u32 len)
+bool write_xml_file(const char *path, const char *text, u32 len)
 {
     OS_FILE file;
     if (os_file_open(&file, path, OS_FILE_DUMP, FILE_MODE_OWNER_ONLY) != 0) {
         LOG(LOG_CFG, LOG_ERROR, "--> %s: Error opening file %s\n", "WscWriteProfileToUfdFile", path);
-        return 0;
+        return false;
     }
     const s32 written = os_file_write(&file, text, len);
     return os_file_close(&file) == 0 && written == s32(len);
@@ -122,36 +122,36 @@ u32 unescape_xml(std::string_view text, Char (&out)[Room])
     return len;
 }
 
-int read_xml_security_type(const char *who, const char *text, std::span<const TYPE_TEXT> texts, const char *open,
-                           const char *close, u16 *type)
+bool read_xml_security_type(const char *who, const char *text, std::span<const TYPE_TEXT> texts, const char *open,
+                            const char *close, u16 *type)
 {
     const std::string_view name = find_xml_element_text(who, text, open, close);
     for (const TYPE_TEXT &row : texts)
         if (row.text == name) {
             *type = row.type;
-            return 1;
+            return true;
         }
     if (!name.empty())
         LOG(LOG_CFG, LOG_ERROR, "%s: missing %s\n", who, open);
-    return 0;
+    return false;
 }
 
-int read_xml_credential(const char *text, WSC_CREDENTIAL *credential)
+bool read_xml_credential(const char *text, WSC_CREDENTIAL *credential)
 {
     if (!WscPassXmlDeclare(&text) || !WscGetXmlSSID(text, credential) || !WscGetXmlAuth(text, &credential->AuthType) ||
         !WscGetXmlEncr(text, &credential->EncrType) || !WscGetXmlKey(text, credential->Key, &credential->KeyLength))
-        return 0;
+        return false;
     WscGetXmlKeyIndex(text, &credential->KeyIndex); // the key index is optional
-    return 1;
+    return true;
 }
 
-int read_credential_file(VSMP_ADAPTER *pAd, const char *path, WSC_CREDENTIAL *credential)
+bool read_credential_file(VSMP_ADAPTER *pAd, const char *path, WSC_CREDENTIAL *credential)
 {
     constexpr const char *who = "WscReadProfileFromUfdFile";
     OS_FILE file;
     if (os_file_open(&file, path, OS_FILE_RDONLY, 0) != 0) {
         LOG(LOG_CFG, LOG_ERROR, "--> %s: Error opening file %s\n", who, path);
-        return 0;
+        return false;
     }
     const u32 len = u32(std::min<u64>(file.size, FILE_MAX));
     const SecretText text(pAd, len + 1);
@@ -166,11 +166,11 @@ int read_credential_file(VSMP_ADAPTER *pAd, const char *path, WSC_CREDENTIAL *cr
 
 } // namespace
 
-int WscWriteProfileToUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
+bool WscWriteProfileToUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
 {
     if (!path) {
         LOG(LOG_CFG, LOG_ERROR, "--> %s: pUfdFileName is NULL\n", __func__);
-        return 0;
+        return false;
     }
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
     WscApplyPendingSettings(pAd, &wsc);
@@ -180,7 +180,7 @@ int WscWriteProfileToUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
     const std::string_view encr = find_type_text(kEncr, network.EncrType, "--> %s: Unknow Encr Type(=%x)\n");
     const SecretText text(pAd, WRITTEN_MAX);
     if (auth.empty() || encr.empty() || !text)
-        return 0;
+        return false;
 
     u8 uuid[16];
     char uuid_text[37];
@@ -213,15 +213,15 @@ int WscWriteProfileToUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
     return write_xml_file(path, text, u32(to - text));
 }
 
-int WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
+bool WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
 {
     if (!path) {
         LOG(LOG_CFG, LOG_ERROR, "--> %s: pUfdFileName is NULL\n", __func__);
-        return 0;
+        return false;
     }
     WSC_CREDENTIAL network;
     os_zero_mem(&network, sizeof network);
-    const int good = read_credential_file(pAd, path, &network) && has_required_wpa_key(network);
+    const bool good = read_credential_file(pAd, path, &network) && has_required_wpa_key(network);
     if (good) {
         WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
         wsc.WscProfile.Profile[0] = network;
@@ -233,22 +233,22 @@ int WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
     return good;
 }
 
-int WscPassXmlDeclare(const char **text)
+bool WscPassXmlDeclare(const char **text)
 {
     if (!std::strstr(*text, "<?xml")) {
         LOG(LOG_CFG, LOG_ERROR, "WscPassXmlDeclare: missing XML Declare <?xml\n");
-        return 0;
+        return false;
     }
     const char *end = std::strstr(*text, "?>");
     if (!end) {
         LOG(LOG_CFG, LOG_ERROR, "XML syntax error: missing XML Declare ?>\n");
-        return 0;
+        return false;
     }
     *text = end + 2;
-    return 1;
+    return true;
 }
 
-int WscGetXmlSSID(const char *text, WSC_CREDENTIAL *credential)
+bool WscGetXmlSSID(const char *text, WSC_CREDENTIAL *credential)
 {
     credential->SsidLength = unescape_xml(find_xml_element_text(__func__, text, "<ssid", "</ssid>"), credential->Ssid);
     if (credential->SsidLength)
@@ -256,35 +256,36 @@ int WscGetXmlSSID(const char *text, WSC_CREDENTIAL *credential)
     return credential->SsidLength != 0;
 }
 
-int WscGetXmlAuth(const char *text, u16 *auth_type)
+bool WscGetXmlAuth(const char *text, u16 *auth_type)
 {
-    const int found = read_xml_security_type(__func__, text, kAuth, "<authentication>", "</authentication>", auth_type);
+    const bool found =
+        read_xml_security_type(__func__, text, kAuth, "<authentication>", "</authentication>", auth_type);
     if (found)
         LOG(LOG_CFG, LOG_TRACE, "Credential.AuthType = 0x%04x\n", *auth_type);
     return found;
 }
 
-int WscGetXmlEncr(const char *text, u16 *encry_type)
+bool WscGetXmlEncr(const char *text, u16 *encry_type)
 {
-    const int found = read_xml_security_type(__func__, text, kEncr, "<encryption>", "</encryption>", encry_type);
+    const bool found = read_xml_security_type(__func__, text, kEncr, "<encryption>", "</encryption>", encry_type);
     if (found)
         LOG(LOG_CFG, LOG_TRACE, "Credential.EncrType = 0x%04x\n", *encry_type);
     return found;
 }
 
-int WscGetXmlKey(const char *text, u8 (&key)[64], u16 *len) // the key is never logged
+bool WscGetXmlKey(const char *text, u8 (&key)[64], u16 *len) // the key is never logged
 {
     *len = u16(unescape_xml(find_xml_element_text(__func__, text, "<networkKey", "</networkKey>"), key));
     return *len >= PASSPHRASE_LEN_MIN;
 }
 
-int WscGetXmlKeyIndex(const char *text, u8 *index)
+bool WscGetXmlKeyIndex(const char *text, u8 *index)
 {
     *index = 1;
     const std::string_view number = find_xml_element_text(__func__, text, "<keyIndex>", "</keyIndex>");
     if (number.empty())
-        return 0;
+        return false;
     *index = u8(number.back() - '0');
     LOG(LOG_CFG, LOG_TRACE, "pCredential->KeyIndex = %d\n", *index);
-    return 1;
+    return true;
 }

@@ -227,19 +227,19 @@ static void compute_hmac(const void *key, u32 key_len, const void *message, u32 
     os_move_mem(mac, whole, std::min<u32>(mac_len, sizeof whole));
 }
 
-int VS_MD5_Init(MD5_CTX *ctx) { return start_hash(ctx), 0; }
+void VS_MD5_Init(MD5_CTX *ctx) { start_hash(ctx); }
 void VS_MD5_Hash(MD5_CTX *ctx) { hash_block(ctx); }
 void VS_MD5_Append(MD5_CTX *ctx, const void *data, u32 len) { append_hash_data(ctx, data, len); }
 void VS_MD5_End(MD5_CTX *ctx, u8 *digest) { finish_hash(ctx, digest); }
 void VS_MD5(const void *data, u32 len, u8 *digest) { compute_digest<MD5_CTX>(data, len, digest); }
 
-int VS_SHA1_Init(SHA1_CTX *ctx) { return start_hash(ctx), 0; }
+void VS_SHA1_Init(SHA1_CTX *ctx) { start_hash(ctx); }
 void VS_SHA1_Hash(SHA1_CTX *ctx) { hash_block(ctx); }
 void VS_SHA1_Append(SHA1_CTX *ctx, const void *data, u32 len) { append_hash_data(ctx, data, len); }
 void VS_SHA1_End(SHA1_CTX *ctx, u8 *digest) { finish_hash(ctx, digest); }
 void VS_SHA1(const void *data, u32 len, u8 *digest) { compute_digest<SHA1_CTX>(data, len, digest); }
 
-int VS_SHA256_Init(SHA256_CTX *ctx) { return start_hash(ctx), 0; }
+void VS_SHA256_Init(SHA256_CTX *ctx) { start_hash(ctx); }
 void VS_SHA256_Hash(SHA256_CTX *ctx) { hash_block(ctx); }
 void VS_SHA256_Append(SHA256_CTX *ctx, const void *data, u32 len) { append_hash_data(ctx, data, len); }
 void VS_SHA256_End(SHA256_CTX *ctx, u8 *digest) { finish_hash(ctx, digest); }

@@ -17,19 +17,19 @@ using MD5_CTX = HASH_CTX<4>;
 using SHA1_CTX = HASH_CTX<5>;
 using SHA256_CTX = HASH_CTX<8>;
 
-int VS_MD5_Init(MD5_CTX *);
+void VS_MD5_Init(MD5_CTX *);
 void VS_MD5_Hash(MD5_CTX *); // hashes the full Block, and empties it
 void VS_MD5_Append(MD5_CTX *, const void *data, u32 len);
 void VS_MD5_End(MD5_CTX *, u8 *digest);
 void VS_MD5(const void *data, u32 len, u8 *digest);
 
-int VS_SHA1_Init(SHA1_CTX *);
+void VS_SHA1_Init(SHA1_CTX *);
 void VS_SHA1_Hash(SHA1_CTX *);
 void VS_SHA1_Append(SHA1_CTX *, const void *data, u32 len);
 void VS_SHA1_End(SHA1_CTX *, u8 *digest);
 void VS_SHA1(const void *data, u32 len, u8 *digest);
 
-int VS_SHA256_Init(SHA256_CTX *);
+void VS_SHA256_Init(SHA256_CTX *);
 void VS_SHA256_Hash(SHA256_CTX *);
 void VS_SHA256_Append(SHA256_CTX *, const void *data, u32 len);
 void VS_SHA256_End(SHA256_CTX *, u8 *digest);

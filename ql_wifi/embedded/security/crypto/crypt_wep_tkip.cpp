@@ -89,11 +89,11 @@ void VSMPConstructWEPIVHdr(u8 key_idx, const u8 *iv, u8 *header)
     header[WEP_IV_LEN] = u8(key_idx << 6);
 }
 
-int VSMPSoftEncryptWEP(const u8 *iv, const SEC_WEP_KEY *key, u8 *data, u32 len)
+bool VSMPSoftEncryptWEP(const u8 *iv, const SEC_WEP_KEY *key, u8 *data, u32 len)
 {
     if (key->KeyLen == 0) {
         LOG(LOG_SEC, LOG_ERROR, "%s : The key is empty !\n", __func__);
-        return FALSE;
+        return false;
     }
 
     const le32 icv = icv_of(data, len);
@@ -101,16 +101,16 @@ int VSMPSoftEncryptWEP(const u8 *iv, const SEC_WEP_KEY *key, u8 *data, u32 len)
     ARC4_CTX rc4;
     VSMPInitWepEngine(iv, key, &rc4);
     ARC4_Compute(&rc4, data, len + WEP_ICV_LEN, data);
-    return TRUE;
+    return true;
 }
 
-int VSMPSoftDecryptWEP(const SEC_WEP_KEY *key, u8 *frame, u32 *len)
+bool VSMPSoftDecryptWEP(const SEC_WEP_KEY *key, u8 *frame, u32 *len)
 {
     if (*len < WEP_IV_HDR_LEN + WEP_ICV_LEN)
-        return FALSE;
+        return false;
     if (key->KeyLen == 0) {
         LOG(LOG_SEC, LOG_ERROR, "%s : The key is not available !\n", __func__);
-        return FALSE;
+        return false;
     }
 
     const u32 payload_len = *len - WEP_IV_HDR_LEN - WEP_ICV_LEN;
@@ -120,10 +120,10 @@ int VSMPSoftDecryptWEP(const SEC_WEP_KEY *key, u8 *frame, u32 *len)
     const le32 icv = icv_of(frame, payload_len);
     if (!os_equal_mem(frame + payload_len, &icv, WEP_ICV_LEN)) {
         LOG(LOG_SEC, LOG_ERROR, "! WEP Data CRC Error !\n");
-        return FALSE;
+        return false;
     }
     *len = payload_len;
-    return TRUE;
+    return true;
 }
 
 // --- Michael, the MIC of TKIP ------------------------------------------------------------------------------
@@ -215,15 +215,15 @@ MIC_ENGINE VSMPCalculateMICValue(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, const u8 *
     return mic;
 }
 
-int VSMPTkipCompareMICValue(VSMP_ADAPTER *, const u8 *data, const u8 *da, const u8 *sa, const u8 *mic_key, u8 priority,
-                            u32 len)
+bool VSMPTkipCompareMICValue(VSMP_ADAPTER *, const u8 *data, const u8 *da, const u8 *sa, const u8 *mic_key, u8 priority,
+                             u32 len)
 {
     MIC_ENGINE mic;
     VSMPInitMICEngine(&mic, da, sa, priority, mic_key);
     VSMPTkipAppend(&mic, data, len);
     VSMPTkipGetMIC(&mic);
     if (os_equal_mem(mic.MIC, data + len, sizeof mic.MIC))
-        return TRUE;
+        return true;
     LOG(LOG_SEC, LOG_ERROR, "VSMPTkipCompareMICValue(): TKIP MIC Error !\n");
-    return FALSE;
+    return false;
 }

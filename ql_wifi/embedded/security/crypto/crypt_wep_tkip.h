@@ -27,11 +27,11 @@ constexpr u32 WEP_IV_LEN = 3, WEP_IV_HDR_LEN = 4, WEP_ICV_LEN = 4;
 u32 VSMP_CALC_FCS32(u32 crc, const u8 *data, u32 len);
 void VSMPInitWepEngine(const u8 *iv, const SEC_WEP_KEY *, ARC4_CTX *);
 void VSMPConstructWEPIVHdr(u8 key_idx, const u8 *iv, u8 *header);
-// Appends the ICV of 4 bytes to the data, and encrypts both. FALSE: the key is empty.
-int VSMPSoftEncryptWEP(const u8 *iv, const SEC_WEP_KEY *, u8 *data, u32 len);
+// Appends the ICV of 4 bytes to the data, and encrypts both. False: the key is empty.
+bool VSMPSoftEncryptWEP(const u8 *iv, const SEC_WEP_KEY *, u8 *data, u32 len);
 // Decrypts a frame body that begins with the IV header. The payload is written to the start of the buffer, and *len
-// becomes its length. FALSE: the key is empty, the body is too short, or the ICV is wrong.
-int VSMPSoftDecryptWEP(const SEC_WEP_KEY *, u8 *frame, u32 *len);
+// becomes its length. False: the key is empty, the body is too short, or the ICV is wrong.
+bool VSMPSoftDecryptWEP(const SEC_WEP_KEY *, u8 *frame, u32 *len);
 
 constexpr u32 TKIP_MIC_LEN = 8;
 
@@ -51,6 +51,6 @@ void VSMPInitMICEngine(MIC_ENGINE *, const u8 *da, const u8 *sa, u8 priority, co
 // sent in front of the Ethernet type, or null. Each call has its own MIC_ENGINE, because one transmission may interrupt
 // another.
 MIC_ENGINE VSMPCalculateMICValue(VSMP_ADAPTER *, NDIS_PACKET *, const u8 *llc_snap, const u8 *mic_key, u8 wdev_idx);
-// TRUE: the 8 bytes after the data are its MIC.
-int VSMPTkipCompareMICValue(VSMP_ADAPTER *, const u8 *data, const u8 *da, const u8 *sa, const u8 *mic_key, u8 priority,
-                            u32 len);
+// True: the 8 bytes after the data are its MIC.
+bool VSMPTkipCompareMICValue(VSMP_ADAPTER *, const u8 *data, const u8 *da, const u8 *sa, const u8 *mic_key, u8 priority,
+                             u32 len);

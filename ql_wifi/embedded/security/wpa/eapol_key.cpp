@@ -353,8 +353,8 @@ void WPAInsertRSNIE(u8 *buffer, u32 *len, const u8 *content, u8 content_len, con
     *len += u32(sizeof count) + pmkids_len;
 }
 
-int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG *peer, const SEC_CONFIG *second,
-                         EAPOL_KEY_FRAME *out)
+bool WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG *peer, const SEC_CONFIG *second,
+                          EAPOL_KEY_FRAME *out)
 {
     constexpr u8 eapol_version = 1, type_key = 3;
     const MSG_ROW &row = eapol_message_row(msg);
@@ -381,13 +381,13 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
         os_move_mem(key.Rsc, state.TxTsc, sizeof state.TxTsc);
 
     if (!WPAConstructEapolKeyData(entry, msg, version, peer, second, out))
-        return FALSE;
+        return false;
     if (row.info & KEY_INFO_MIC)
         WPACalculateMIC(version, ptk_for_message(peer, msg), out);
     LOG(LOG_PMF, LOG_INFO, "===> %s for %s %s\n", wpa ? "WPA" : "WPA2", __func__, GetEapolMsgType(msg));
     LOG(LOG_PMF, LOG_INFO, "\t     Body length = %d \n", u32(key.BodyLen));
     LOG(LOG_PMF, LOG_INFO, "\t     Key length  = %d \n", u32(key.KeyLen));
-    return TRUE;
+    return true;
 }
 
 bool is_complete_eapol_key(std::span<const u8> packet)
@@ -434,21 +434,21 @@ bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk)
     return false;
 }
 
-int WpaMessageSanity(VSMP_ADAPTER *pAd, std::span<u8> packet, u8 msg, SEC_CONFIG *peer, MAC_TABLE_ENTRY *entry)
+bool WpaMessageSanity(VSMP_ADAPTER *pAd, std::span<u8> packet, u8 msg, SEC_CONFIG *peer, MAC_TABLE_ENTRY *entry)
 {
     if (!is_eapol_message(msg)) {
         LOG(LOG_PMF, LOG_ERROR, "The message type is invalid(%d)! \n", msg);
-        return FALSE;
+        return false;
     }
     if (!is_complete_eapol_key(packet) ||
         !is_valid_replay_counter(*reinterpret_cast<const EapolKey *>(packet.data()), msg, peer))
-        return FALSE;
+        return false;
     if (msg != EAPOL_PAIR_MSG_1 && !is_valid_eapol_mic(packet, ptk_for_message(peer, msg))) {
         LOG(LOG_PMF, LOG_ERROR,
             is_group_message(msg) ? "MIC Different in group msg %d of 2-way handshake!\n"
                                   : "MIC Different in pairwise msg %d of 4-way handshake!\n",
             eapol_message_row(msg).number);
-        return FALSE;
+        return false;
     }
-    return read_and_install_key_data(pAd, packet, msg, peer, entry) ? TRUE : FALSE;
+    return read_and_install_key_data(pAd, packet, msg, peer, entry) ? true : false;
 }

@@ -26,9 +26,9 @@ const char *GetEapolMsgType(u8 msg);
 
 // --- building messages: "msg" is EAPOL_PAIR_MSG_1 to EAPOL_GROUP_MSG_2 ----------------------------------------------
 // Builds a message. "second" contains the elements and group keys for the message: for a station the settings of its
-// BSS, for a root access point the same record as "peer". FALSE: the key data could not be encrypted.
-int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *, u8 msg, const SEC_CONFIG *peer, const SEC_CONFIG *second,
-                         EAPOL_KEY_FRAME *out);
+// BSS, for a root access point the same record as "peer". False: the key data could not be encrypted.
+bool WPAConstructEapolMsg(const MAC_TABLE_ENTRY *, u8 msg, const SEC_CONFIG *peer, const SEC_CONFIG *second,
+                          EAPOL_KEY_FRAME *out);
 
 // --- checking messages -----------------------------------------------------------------------------------------------
 // True: the lengths in the packet are consistent, and the key data is not too long. The packet begins with its EAPOL
@@ -39,6 +39,6 @@ bool is_valid_replay_counter(const EapolKey &, u8 msg, const SEC_CONFIG *peer);
 bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk);
 
 // Checks lengths, replay counter and key data of a message, and the MIC of every message except message 1 of the 4-way
-// handshake. Also installs the group keys that a root access point sends to a client link. FALSE: the message is
+// handshake. Also installs the group keys that a root access point sends to a client link. False: the message is
 // invalid, or the keys could not be queued for the chip.
-int WpaMessageSanity(VSMP_ADAPTER *, std::span<u8> packet, u8 msg, SEC_CONFIG *peer, MAC_TABLE_ENTRY *);
+bool WpaMessageSanity(VSMP_ADAPTER *, std::span<u8> packet, u8 msg, SEC_CONFIG *peer, MAC_TABLE_ENTRY *);

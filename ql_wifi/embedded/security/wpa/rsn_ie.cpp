@@ -97,13 +97,12 @@ static void append_akms(const SEC_CONFIG &sec, u32 wdev_type, Content &content)
     content.len = list.len;
 }
 
-int PMF_MakeRsnIeGMgmtCipher(SEC_CONFIG *sec, u32 slot, u32 *len)
+void PMF_MakeRsnIeGMgmtCipher(SEC_CONFIG *sec, u32 slot, u32 *len)
 {
     Content content = {sec->RSNE_Content[slot], *len};
     content.put(OUI_PMF_BIP_CIPHER);
     *len = content.len;
     LOG(LOG_PMF, LOG_ERROR, "[PMF]%s: Insert BIP to the group management cipher of RSNIE\n", __func__);
-    return TRUE;
 }
 
 static bool fill_rsn_element(SEC_CONFIG &sec, u32 wdev_type, Content &content)
@@ -283,32 +282,32 @@ static bool has_sha256_akm(const u8 *akms, u32 count)
     return false;
 }
 
-int WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
+bool WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
 {
     const bool is_wpa = element[0] == IE_VENDOR;
     const u32 at = is_wpa ? 8 : 4;
     peer->GroupCipher = 0;
     if ((!is_wpa && element[0] != IE_RSN) || 2u + element[1] < at + sizeof(SUITE))
-        return FALSE;
+        return false;
 
     const SUITE_BIT *const used = is_wpa ? find_first_matching_suite(kWpaCiphers, bss->GroupCipher & PAIRWISE_CIPHERS)
                                          : find_first_matching_suite(kRsnCiphers, bss->GroupCipher);
     if (!used || used->suite != suite_at(element + at))
-        return FALSE;
+        return false;
     peer->GroupCipher = used->bit;
-    return TRUE;
+    return true;
 }
 
-int WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
+bool WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
 {
     peer->PairwiseCipher = 0;
     if (element[1] < SHORTEST_LISTS) {
         LOG(LOG_SEC, LOG_ERROR, "[ERROR]%s : the length is too short(%d) \n", __func__, element[1]);
-        return FALSE;
+        return false;
     }
     if (element[0] != IE_VENDOR && element[0] != IE_RSN) {
         LOG(LOG_SEC, LOG_ERROR, "[ERROR]%s : invalid IE=%d\n", __func__, element[0]);
-        return FALSE;
+        return false;
     }
 
     u32 count;
@@ -316,37 +315,37 @@ int WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
     const u32 ciphers =
         element[0] == IE_VENDOR ? bits_of_suites(kWpaCiphers, list, count) : bits_of_suites(kRsnCiphers, list, count);
     peer->PairwiseCipher = ciphers & PAIRWISE_CIPHERS & bss->PairwiseCipher;
-    return peer->PairwiseCipher ? TRUE : FALSE;
+    return peer->PairwiseCipher ? true : false;
 }
 
-int WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
+bool WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
 {
     peer->AuthMode = 0;
     if (element[1] < SHORTEST_LISTS) {
         LOG(LOG_SEC, LOG_ERROR, "%s ==> WPAIE len is too short(%d) \n", __func__, element[1]);
-        return FALSE;
+        return false;
     }
     if (element[0] != IE_VENDOR && element[0] != IE_RSN) {
         LOG(LOG_SEC, LOG_ERROR, "%s ==> Unknown WPAIE, WPAIE=%d\n", __func__, element[0]);
-        return FALSE;
+        return false;
     }
 
     u32 count;
     const u8 *const list = WPA_ExtractSuiteFromRSNIE(element, 2u + element[1], RSNIE_AKM_LIST, &count);
     if (element[0] == IE_VENDOR) {
         peer->AuthMode = bits_of_suites(kWpaAkms, list, count) & ~AKM_WPANONE & bss->AuthMode;
-        return peer->AuthMode ? TRUE : FALSE;
+        return peer->AuthMode ? true : false;
     }
     peer->AuthMode = bits_of_suites(kRsnAkms, list, count) & bss->AuthMode;
     if (has_sha256_akm(list, count))
         peer->PmfCfg.Sha256InUse = 1;
-    return peer->AuthMode ? TRUE : FALSE;
+    return peer->AuthMode ? true : false;
 }
 
-int PMF_RsnCapableValidation(const u8 *element, u32 len, u8 mfpc, u8 mfpr, SEC_CONFIG *peer)
+bool PMF_RsnCapableValidation(const u8 *element, u32 len, u8 mfpc, u8 mfpr, SEC_CONFIG *peer)
 {
     if (mfpc != 1)
-        return FALSE;
+        return false;
 
     u32 count;
     const u8 *const field = WPA_ExtractSuiteFromRSNIE(element, len, RSNIE_CAPABILITIES, &count);
@@ -355,17 +354,17 @@ int PMF_RsnCapableValidation(const u8 *element, u32 len, u8 mfpc, u8 mfpr, SEC_C
         LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : Peer's MPFC isn't used.\n", __func__);
         if (mfpr) {
             LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : PMF policy violation.\n", __func__);
-            return TRUE;
+            return true;
         }
     } else if (capabilities & RSN_CAP_MFPC) {
         LOG(LOG_PMF, LOG_ERROR, "[PMF]%s: PMF Connection \n", __func__);
         peer->PmfCfg.PmfInUse = 1;
     } else if (capabilities & RSN_CAP_MFPR) {
         LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : PMF policy violation for case 7\n", __func__);
-        return TRUE;
+        return true;
     } else if (mfpr) {
         LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : PMF policy violation for case 4\n", __func__);
-        return TRUE;
+        return true;
     }
 
     const u8 *const akms = WPA_ExtractSuiteFromRSNIE(element, len, RSNIE_AKM_LIST, &count);
@@ -373,7 +372,7 @@ int PMF_RsnCapableValidation(const u8 *element, u32 len, u8 mfpc, u8 mfpr, SEC_C
         peer->PmfCfg.Sha256InUse = 1;
         LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : SHA256 Support\n", __func__);
     }
-    return FALSE;
+    return false;
 }
 
 u16 WPAValidateRSNIE(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element, u32 len)

@@ -13,7 +13,7 @@ enum : u16 { RSN_CAP_PREAUTH = 0x01, RSN_CAP_MFPR = 0x40, RSN_CAP_MFPC = 0x80 };
 // Builds the elements that an interface sends, in RSNE_Type, RSNE_EID, RSNE_Len and RSNE_Content. Index 0 is for WPA,
 // index 1 for RSN. An RSNE_Type of 0 means that there is no such element.
 void WPAMakeRSNIE(u32 wdev_type, SEC_CONFIG *);
-int PMF_MakeRsnIeGMgmtCipher(SEC_CONFIG *, u32 slot, u32 *len); // appends the BIP cipher suite; always TRUE
+void PMF_MakeRsnIeGMgmtCipher(SEC_CONFIG *, u32 slot, u32 *len); // appends the BIP cipher suite; always TRUE
 
 enum : u32 { // parts of a WPA or RSN element
     RSNIE_GROUP_CIPHER = 0,
@@ -31,13 +31,13 @@ const u8 *WPA_ExtractSuiteFromRSNIE(const u8 *element, u32 len, u32 part, u32 *c
 // Checks the element of an association request, and returns the 802.11 status code for the response. Stores the peer's
 // ciphers and modes; after a refusal they are incomplete.
 u16 WPAValidateRSNIE(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element, u32 len);
-// These functions return TRUE if the element's group cipher, pairwise ciphers or AKMs fit the BSS. They store what both
+// These functions return true if the element's group cipher, pairwise ciphers or AKMs fit the BSS. They store what both
 // the BSS and the peer support in the peer's settings.
-int WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
-int WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
-int WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
-// Stores whether the association uses PMF, and whether it uses an AKM with SHA-256. TRUE: the element violates the PMF
+bool WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
+bool WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
+bool WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
+// Stores whether the association uses PMF, and whether it uses an AKM with SHA-256. True: the element violates the PMF
 // settings of the BSS, or requires PMF without supporting it.
-int PMF_RsnCapableValidation(const u8 *element, u32 len, u8 mfpc, u8 mfpr, SEC_CONFIG *peer);
+bool PMF_RsnCapableValidation(const u8 *element, u32 len, u8 mfpc, u8 mfpr, SEC_CONFIG *peer);
 
 void WpaShowAllsuite(const u8 *element, u32 len);

@@ -15,8 +15,8 @@ enum : u32 { // messages of the state machine: the EAPOL packet types
 // Offset of the EAPOL packet in a received frame: it follows the 802.11 header and the LLC/SNAP header.
 constexpr u32 EAPOL_AT = 32;
 
-// Converts an EAPOL packet type to a message of the state machine. FALSE: the packet type is unknown.
-inline int WpaMsgTypeSubst(u8 eapol_type, u32 *msg_type)
+// Converts an EAPOL packet type to a message of the state machine. False: the packet type is unknown.
+inline bool WpaMsgTypeSubst(u8 eapol_type, u32 *msg_type)
 {
     *msg_type = eapol_type;
     return eapol_type <= EAPOL_PACKET_ASF_ALERT;

@@ -41,14 +41,14 @@ static void cancel_eapol_start_timer(MAC_TABLE_ENTRY *entry)
     entry->EnqueueEapolStartTimerRunning = 0;
 }
 
-int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u32 len, u8 wdev_idx, u8 header_802_3)
+bool VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u32 len, u8 wdev_idx, u8 header_802_3)
 {
     enum : u8 { EAP_PACKET, START, LOGOFF, KEY, ASF_ALERT, TYPES };
     ASSERT_TEXT(wdev_idx <= WDEV_NUM_MAX, "wdev_idx <= WDEV_NUM_MAX");
     u16 type = 0;
     const FrameView eapol = read_ether_type_and_payload({{data, len}}, header_802_3, &type);
     if (wdev_idx >= WDEV_NUM_MAX || type != ETHER_EAPOL || !eapol.has(2) || eapol.byte(1) >= TYPES)
-        return FALSE;
+        return false;
 
     const u16 body_len = eapol.get_be16(2);
     switch (eapol.byte(1)) {
@@ -68,7 +68,7 @@ int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u3
         LOG(LOG_PMF, LOG_TRACE, "Receive EAPOLASFAlert frame, TYPE = 4 \n");
         break;
     }
-    return TRUE;
+    return true;
 }
 
 // --- TKIP MIC of defragmented frames --------------------------------------------------------------------------------
@@ -94,7 +94,7 @@ static bool has_valid_tkip_mic(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const u8
     return os_equal_mem(engine.MIC, data + len, TKIP_MIC_LEN);
 }
 
-int vsmp_chk_tkip_mic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+bool vsmp_chk_tkip_mic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     constexpr u32 from_authenticator = 16, from_supplicant = 24;
     const u8 flags = pRxBlk->pHeader[1];
@@ -102,12 +102,12 @@ int vsmp_chk_tkip_mic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
     const u8 *from = !(flags & FC1_FROM_DS) ? pRxBlk->Addr2 : flags & FC1_TO_DS ? pRxBlk->Addr4 : pRxBlk->Addr3;
     if (has_valid_tkip_mic(pAd, pRxBlk, to, from,
                            entry->SecConfig.InstalledTK + (is_root_ap(entry) ? from_authenticator : from_supplicant)))
-        return TRUE;
+        return true;
     LOG(LOG_PMF, LOG_ERROR, "Rx MIC Value error 2\n");
     if (pRxBlk->Flags & fRX_STA)
         HandleCounterMeasure(pAd, entry);
     VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
-    return FALSE;
+    return false;
 }
 
 // --- deauthentication ------------------------------------------------------------------------------------------------
@@ -133,7 +133,8 @@ void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 
             frame.header.fc1 |= FC1_PROTECTED;
             len = sizeof frame;
         }
-        MiniportMMRequest(pAd, data_frame_first ? MM_QUEUE_DATA_RING : u8(0), &frame.header.fc0, len);
+        // the station is told again when it sends next
+        ignore_failure(MiniportMMRequest(pAd, data_frame_first ? MM_QUEUE_DATA_RING : u8(0), &frame.header.fc0, len));
     }
     MacTableDeleteEntry(pAd, entry->wcid, a);
 }

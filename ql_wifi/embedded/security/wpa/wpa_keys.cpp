@@ -102,12 +102,12 @@ void WpaDeriveGTK(const u8 *gmk, const u8 *gnonce, const u8 *aa, u8 *gtk, u32 le
 
 void GenRandom(VSMP_ADAPTER *, const u8 *, u8 *out) { os_random_bytes(out, LEN_NONCE); }
 
-int WPAPasswordHash(const char *passphrase, const u8 *ssid, u32 ssid_len, u8 *pmk)
+bool WPAPasswordHash(const char *passphrase, const u8 *ssid, u32 ssid_len, u8 *pmk)
 {
     constexpr u32 ROUNDS = 4096;
     const u32 len = u32(std::strlen(passphrase));
     if (len >= 64 || ssid_len > SSID_LEN_MAX)
-        return 0;
+        return false;
 
     HMAC_KEY<SHA1_CTX> hmac;
     init_hmac(&hmac, passphrase, len);
@@ -128,25 +128,25 @@ int WPAPasswordHash(const char *passphrase, const u8 *ssid, u32 ssid_len, u8 *pm
         }
         os_move_mem(pmk + done, sum, std::min<u32>(LEN_PMK - done, sizeof sum));
     }
-    return 1;
+    return true;
 }
 
-int SetWPAPSKKey(VSMP_ADAPTER *, const char *text, u32 len, const u8 *ssid, u32 ssid_len, u8 *pmk)
+bool SetWPAPSKKey(VSMP_ADAPTER *, const char *text, u32 len, const u8 *ssid, u32 ssid_len, u8 *pmk)
 {
     constexpr u32 SHORTEST = 8, DIGITS = 2 * LEN_PMK;
     if (len < SHORTEST || len > DIGITS) {
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: %d characters are no key, it has to have %d to %d\n", len, SHORTEST, DIGITS);
-        return FALSE;
+        return false;
     }
     if (len < DIGITS) {
         char passphrase[DIGITS] = {};
         os_move_mem(passphrase, text, len);
-        return WPAPasswordHash(passphrase, ssid, ssid_len, pmk) ? TRUE : FALSE;
+        return WPAPasswordHash(passphrase, ssid, ssid_len, pmk) ? true : false;
     }
     if (!starts_with_hex_digits(text, DIGITS)) {
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: %d characters have to be hexadecimal digits\n", DIGITS);
-        return FALSE;
+        return false;
     }
     AtoH(text, pmk, LEN_PMK);
-    return TRUE;
+    return true;
 }

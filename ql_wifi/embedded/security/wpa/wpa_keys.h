@@ -25,8 +25,8 @@ void WpaDeriveGTK(const u8 *gmk, const u8 *gnonce, const u8 *aa, u8 *gtk, u32 le
 // Writes 32 random bytes, for a nonce or a group master key. "mac" is ignored.
 void GenRandom(VSMP_ADAPTER *, const u8 *mac, u8 *out);
 
-// Calculates the PMK from a passphrase. Returns 0 if the passphrase or the SSID is too long, else 1.
-int WPAPasswordHash(const char *passphrase, const u8 *ssid, u32 ssid_len, u8 *pmk);
-// Converts a passphrase of 8 to 63 characters to a PMK, or reads the PMK itself from 64 hexadecimal digits. FALSE: the
+// Calculates the PMK from a passphrase. Returns false if the passphrase or the SSID is too long, else true.
+bool WPAPasswordHash(const char *passphrase, const u8 *ssid, u32 ssid_len, u8 *pmk);
+// Converts a passphrase of 8 to 63 characters to a PMK, or reads the PMK itself from 64 hexadecimal digits. False: the
 // text is neither, and the PMK is unchanged.
-int SetWPAPSKKey(VSMP_ADAPTER *, const char *text, u32 len, const u8 *ssid, u32 ssid_len, u8 *pmk);
+bool SetWPAPSKKey(VSMP_ADAPTER *, const char *text, u32 len, const u8 *ssid, u32 ssid_len, u8 *pmk);

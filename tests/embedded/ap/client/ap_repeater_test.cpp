@@ -28,7 +28,7 @@ struct RepeaterClientTable : testing::Test {
 
     RepeaterClientTable()
     {
-        HcAcquireRadioForWdev(pAd, &link.wdev);
+        ignore_failure(HcAcquireRadioForWdev(pAd, &link.wdev));
         link.DevCreated = link.bValid = TRUE;
         for (APCLI_ENTRY &each : pAd->ApCfg.ApCliTab) {
             each.pAd = pAd;
@@ -38,9 +38,9 @@ struct RepeaterClientTable : testing::Test {
         const Addr own{0x0E, 0, 0, 0x44, 0x55, 0xEE};
         std::ranges::copy(own, link.wdev.if_addr);
         pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
-        pAd->archOps.archInsertRepeaterEntry = [](VSMP_ADAPTER *, u8, const u8 *) { return 0; };
-        pAd->archOps.archRemoveRepeaterEntry = [](VSMP_ADAPTER *, u8) { return 0; };
-        multi_inf_adapt_reg(pAd);
+        pAd->archOps.archInsertRepeaterEntry = [](VSMP_ADAPTER *, u8, const u8 *) { return STATUS_OK; };
+        pAd->archOps.archRemoveRepeaterEntry = [](VSMP_ADAPTER *, u8) { return STATUS_OK; };
+        ignore_failure(multi_inf_adapt_reg(pAd));
         CliLinkMapInit(pAd);
         RepeaterCtrlInit(pAd);
     }
@@ -56,7 +56,7 @@ struct RepeaterClientTable : testing::Test {
         u8 frame[14] = {2, 0, 0, 0, 0, 0xFF}, ignored;
         std::ranges::copy(from, frame + 6);
         NDIS_PACKET *pkt = nullptr;
-        VSMPAllocateNdisPacket(pAd, &pkt, frame, sizeof frame, nullptr, 0);
+        ignore_failure(VSMPAllocateNdisPacket(pAd, &pkt, frame, sizeof frame, nullptr, 0));
         BhOff pmf_mode;
         const int result = ReptTxPktCheckHandler(pAd, &link.wdev, pkt, wcid ? wcid : &ignored);
         VSMPFreeNdisPacket(pAd, pkt);
@@ -175,7 +175,7 @@ TEST_F(RepeaterClientTable, ClientNeedsAConnectedLinkAndAnAllowedHost)
     pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
 
     // The client of an associated station uses only the link that belongs to the station's BSS.
-    HcAcquireRadioForWdev(pAd, radio.wdev(0));
+    ignore_failure(HcAcquireRadioForWdev(pAd, radio.wdev(0)));
     MAC_TABLE_ENTRY *phone = radio.addConnectedStation(radio.wdev(0));
     ASSERT_TRUE(phone);
     const Addr who = hostAddress(5);

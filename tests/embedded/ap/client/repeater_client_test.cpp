@@ -461,7 +461,7 @@ TEST(RepeaterClient, LinkReconnectsAfterACommandDuringBandRestart)
         testbed.sendFromEachHost();
         testbed.qchip.recovery->start();
         const u8 rf = RF_CAP_5G;
-        VSEnqueueInternalCmd(testbed.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+        ignore_failure(VSEnqueueInternalCmd(testbed.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf));
         testbed.wait(1);
         deed(testbed);
         EXPECT_TRUE(testbed.waitUntilLinkUp());

@@ -86,8 +86,8 @@ TEST(CardQueries, ReadingMacCountersKeepsFcsErrorsOfSecondBand)
     constexpr u32 fcs_errors_at = 0x14;
     card.kernel.run(1'000'000);
     card.qchip.mac->addToMibCounter(1, fcs_errors_at, 3);
-    EXPECT_EQ(0, NICUpdateRawCounters(card.pAd));
+    NICUpdateRawCounters(card.pAd);
     card.pAd->RxvStatOn = TRUE;
-    EXPECT_EQ(0, NICUpdateRawCounters(card.pAd));
+    NICUpdateRawCounters(card.pAd);
     EXPECT_EQ(3u, card.pAd->RxvFcsErr[1]);
 }

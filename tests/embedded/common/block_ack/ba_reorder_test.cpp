@@ -27,7 +27,7 @@ struct BlockAckReorder : testing::Test {
         add_test_station(pAd).BARecWcidArray[0] = 1;
         pAd->ApCfg.MBSSID[0].wdev.rx_pkt_foward = [](VSMP_ADAPTER *, WDEV *, NDIS_PACKET *pkt) {
             delivered.push_back(u32(pkt->data[14] | pkt->data[15] << 8));
-            return FALSE;
+            return false;
         };
     }
     void startBlockAckSession(u8 window, u32 first)

@@ -64,7 +64,7 @@ TEST(Scan, InterruptedAutoChannelSelectionKeepsChannel)
         ASSERT_EQ(0, testbed.set("vn0", command));
         testbed.wait(300);
         constexpr u8 rf = RF_CAP_2G;
-        VSEnqueueInternalCmd(testbed.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+        ignore_failure(VSEnqueueInternalCmd(testbed.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf));
         testbed.wait(15'000);
         EXPECT_EQ(1, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << command;
         EXPECT_TRUE(testbed.station("phone").join("ci"));

@@ -6,7 +6,7 @@ using Calls = std::vector<std::string>;
 static Calls calls;
 
 template <char Name, int Answer = 1>
-static int record_command(VSMP_ADAPTER *, char *value)
+static bool record_command(VSMP_ADAPTER *, char *value)
 {
     calls.push_back(Name + std::string(value ? value : "(null)"));
     return Answer;

@@ -46,7 +46,7 @@ struct HwCtrlReq : testing::Test {
             wdev.bss_info_argument.BssIndex = u8(slot == 2);
             pAd->wdev_list[slot] = &wdev;
         }
-        HwCtrlInit(pAd);
+        ignore_failure(HwCtrlInit(pAd));
         chip_calls.clear();
     }
     ~HwCtrlReq() override { HwCtrlExit(pAd); }
@@ -68,7 +68,7 @@ TEST_F(HwCtrlReq, HighestPriorityRequestOfAWmmSetDecidesTheTxBurst)
 {
     pAd->archOps.archSetWmmParam = [](VSMP_ADAPTER *, u8 set, u32 ac, u32, u32 txop) {
         logChipCall("set %u ac %u txop %x ", set, ac, txop);
-        return 0;
+        return STATUS_OK;
     };
     const struct {
         u32 slot;
@@ -94,7 +94,7 @@ TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
     pAd->archOps.archUpdateProtect = [](VSMP_ADAPTER *, const PROTECT_CFG *p) {
         logChipCall("%u:%u%u%u%u%u%u%u/%u ", p->band, p->long_nav, p->mm, p->gf, p->rifs, p->bw40, p->bw80, p->bw160,
                     p->erp);
-        return 0;
+        return STATUS_OK;
     };
     const struct {
         u32 modes[3];
@@ -110,7 +110,7 @@ TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
         for (u32 slot = 0; slot < 3; slot++)
             wdev(slot)->asked.ProtectModes = c.modes[slot];
         pAd->CommonCfg.dbdc_mode = c.dual_band;
-        HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
+        ignore_failure(HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT));
         EXPECT_EQ(c.chip_calls, runAndTakeChipCalls());
     }
 }
@@ -119,10 +119,10 @@ TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
 // WCIDs above 127, or to add WCIDs above 128, must not reach the chip.
 TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
 {
-    pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { return logChipCall("del %u ", wcid), 0; };
+    pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { return logChipCall("del %u ", wcid), STATUS_OK; };
     pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO info) {
         logChipCall("add %u ", info.Wcid);
-        return 0;
+        return STATUS_OK;
     };
     for (const u32 wcid : {127, 128, 254, 255, 256})
         ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, wcid));
@@ -143,7 +143,9 @@ TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
 TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsLogged)
 {
     static int refusals;
-    pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO) { return int(refusals-- > 0); };
+    pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO) {
+        return refusals-- > 0 ? STATUS_FAIL : STATUS_OK;
+    };
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
     for (const int times : {1, 2}) {
         refusals = times;

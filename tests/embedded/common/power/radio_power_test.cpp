@@ -22,14 +22,14 @@ TEST_F(LowPower, SwitchesBothRadiosAndLogsAFirmwareRefusal)
 {
     QLMlmeLpEnter(pAd, wdev);
     EXPECT_EQ(std::pair(false, false), radioOnStates());
-    QLMlmeLpExit(pAd);
+    ignore_failure(QLMlmeLpExit(pAd));
     EXPECT_EQ(std::pair(true, true), radioOnStates());
     EXPECT_FALSE(card.kernel.logged("the firmware did not switch"));
 
     card.qchip.firmware->setReplyQuirk(EXT_CMD_ID_PM_STATE_CTRL, {.times = 1, .status = 1});
     QLMlmeLpEnter(pAd, wdev);
     EXPECT_TRUE(card.kernel.logged("the firmware did not switch"));
-    QLMlmeLpExit(pAd);
+    ignore_failure(QLMlmeLpExit(pAd));
     EXPECT_EQ(0, card.close("vn0"));
 }
 

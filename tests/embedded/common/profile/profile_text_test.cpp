@@ -59,7 +59,7 @@ TEST(ProfileText, RepeatedKeysAreReadInOrder)
 TEST(ProfileText, SetParameterRemovesFirstOldLineAndAppendsNewOne)
 {
     static char text[PROFILE_TEXT_SIZE];
-    const auto set = [](const char *before, int (*writer)(const char *, const char *, u32, char *)) {
+    const auto set = [](const char *before, bool (*writer)(const char *, const char *, u32, char *)) {
         std::memset(text, 0, sizeof text);
         std::strcpy(text, before);
         return writer("K", "new", 0, text) ? std::string(text) : "refused";

@@ -16,7 +16,7 @@ struct RingMonitor : testing::Test {
 TEST_F(RingMonitor, EleventhStalledPollReportsAStall)
 {
     const struct {
-        int (*monitor)(VSMP_ADAPTER *);
+        bool (*monitor)(VSMP_ADAPTER *);
         bool chip::Settings::*stalled;
     } cases[] = {{MonitorTxRing, &chip::Settings::tx_stalled}, {MonitorRxRing, &chip::Settings::rx_stalled}};
     for (auto &c : cases) {

@@ -7,11 +7,11 @@
 using Calls = std::vector<std::string>;
 static Calls calls;
 
-template <char Name, int Status = 0>
-static int record_open_step(VSMP_ADAPTER *)
+template <char Name, int Answer = 0>
+static Status record_open_step(VSMP_ADAPTER *)
 {
     calls.push_back({Name});
-    return Status;
+    return Status(Answer);
 }
 template <char Name>
 static void record_close_step(VSMP_ADAPTER *)

@@ -64,7 +64,7 @@ struct ErrorRecovery : testing::Test {
 
 static const std::pair<std::size_t, std::size_t> ALL{100, 100};
 
-static int countLedRequest(VSMP_ADAPTER *, HWCTRL_REQ *) { return int(ran++) * 0; }
+static Status countLedRequest(VSMP_ADAPTER *, HWCTRL_REQ *) { return ran++, STATUS_OK; }
 
 // Frames in transfer during the recovery may be lost. Frames before and after it must arrive, and no packet may leak.
 TEST_F(ErrorRecovery, TrafficContinuesAfterRecovery)
@@ -218,7 +218,7 @@ TEST_F(ErrorRecovery, FailedRecoveryDelaysRequestsByThreeSecondsAtMost)
     led_requests[0].CmdHdlr = countLedRequest;
     recovery.silent_after = Recovery::Reinit;
     EXPECT_FALSE(runRecovery());
-    HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED});
+    ignore_failure(HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED}));
     board.kernel.run(2'200'000);
     EXPECT_EQ(0u, ran);
     board.kernel.run(400'000);

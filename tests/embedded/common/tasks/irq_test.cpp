@@ -16,7 +16,7 @@ struct Irq : testing::Test {
         pAd->Flags = fVSMP_ADAPTER_START_UP;
         pAd->int_enable_reg = 0xFFF01FF3;
         card.registers[RegisterCard::INT_MASK] = pAd->int_enable_reg;
-        VsmpNetTaskInit(pAd);
+        ignore_failure(VsmpNetTaskInit(pAd));
         kern::request_irq(board.pci->irq, handleCardInterrupt, true, "test", pAd);
     }
     ~Irq() override
@@ -121,7 +121,7 @@ TEST_F(Irq, InterruptDuringItsTaskletRunsTheTaskletAgain)
             if (masks.size() == 1)
                 device->raiseInterrupts(INT_TX_1 | INT_CTRL_2); // INT_TX_1 is masked: only INT_CTRL_2 raises the line
             kern::udelay(1);
-            return int(masks.size() == 2); // the second run reports that there is more work
+            return masks.size() == 2; // the second run reports that there is more work
         }};
     kern::tasklet_init(
         pAd->OS_Handle->tasklets.ac1_dma_done_tasklet,

@@ -98,14 +98,14 @@ TEST_F(MgmtTx, DisassocCarriesReasonAndQosNullCarriesEosp)
     ASSERT_TRUE(entry);
     const FrameSender from = find_own_addresses_for_peer(pAd, entry);
     std::vector<u8> frame = lastFrameSentBy([&] {
-        send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, STATION, from, 8, 0});
+        ignore_failure(send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, STATION, from, 8, 0}));
     });
     ASSERT_EQ(26u, frame.size());
     EXPECT_EQ(0xA0, frame[0]);
     EXPECT_EQ(0, memcmp(&frame[10], wdev.if_addr, 6));
     EXPECT_EQ(8, frame[24]);
 
-    frame = lastFrameSentBy([&] { send_action_frame(pAd, entry, 7, 0, u8(1)); });
+    frame = lastFrameSentBy([&] { ignore_failure(send_action_frame(pAd, entry, 7, 0, u8(1))); });
     EXPECT_EQ((std::vector<u8>{7, 0, 1}), std::vector(frame.begin() + 24, frame.end()));
     EXPECT_EQ(entry->wcid, air.sent.back().station);
 

@@ -239,10 +239,10 @@ TEST_F(TxQueue, IpFragmentsAreSentOnlyAsAWholeDatagram)
     EXPECT_EQ(1u, sendQueuedPackets().size());
     EXPECT_EQ(0, send(fragment(3, 0, 0, true))) << "without payload it is no fragment";
     for (u8 id = 0; id < 70; id++)
-        send(fragment(id, 0, 8, true));
+        ignore_failure(send(fragment(id, 0, 8, true)));
     EXPECT_EQ(64u, pAd->IpAssembleNum);
     for (u32 i = 0; i < 3 * TX_SWQ_SIZE; i++)
-        send(fragment(1, u16(8 * i), 8, true));
+        ignore_failure(send(fragment(1, u16(8 * i), 8, true)));
     EXPECT_GE(TX_SWQ_SIZE, board.packetsAlive() - packets) << "a datagram without an end";
 }
 
