@@ -8,7 +8,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/private_commands.h"
 
 namespace {
@@ -179,7 +178,7 @@ bool show_TXD_proc(VSMP_ADAPTER *pAd, char *fid)
 bool show_mem_proc(VSMP_ADAPTER *pAd, char *text)
 {
     u8 data[MEM_DUMP_SIZE] = {};
-    if (!text || !*text || !capable_net_admin()) // only for administrators, because the memory also contains keys
+    if (!text || !*text)
         return false;
     const u32 address = u32(os_str_tol(text, nullptr, 16));
     if (QlCmdMemDump(pAd, address, data) != 0)
@@ -220,8 +219,8 @@ bool ShowTXDInfo(VSMP_ADAPTER *pAd, u32 fid)
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {
-    {"pleinfo", ShowPLEInfo},
-    {"txdinfo", show_TXD_proc},
-    {"dumpmem", show_mem_proc},
+    {"pleinfo", ShowPLEInfo, CMD_FOR_ANY, CMD_NEEDS_ADMIN}, // "pleinfo=1" prints the first bytes of queued frames
+    {"txdinfo", show_TXD_proc, CMD_FOR_ANY, CMD_NEEDS_ADMIN},
+    {"dumpmem", show_mem_proc, CMD_FOR_ANY, CMD_NEEDS_ADMIN},
 };
 const COMMAND_FILE ple_cmds{.show = kShow};

@@ -4,7 +4,6 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/private_commands.h"
 
 #define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
@@ -134,8 +133,6 @@ bool show_cca_info(VSMP_ADAPTER *pAd, char *)
     constexpr struct {
         u32 offset, value;
     } probe[] = {{0x2062C, 15}, {0x20214, 31}, {0x20218, 0x06060606}, {0x2024C, 0x1C1C1D1D}};
-    if (!capable_net_admin()) // the command changes registers and doesn't restore them
-        return false;
     for (u32 band = 0; band < 2; band++) {
         reg_update(pAd, band_view, 1u << 31, band == 0 ? 1u << 31 : 0);
         for (u32 i = 0; band == 0 && i < std::size(probe); i++)
@@ -176,9 +173,13 @@ bool show_protect_info(VSMP_ADAPTER *pAd, char *)
 }
 
 constexpr PRIV_CMD_ENTRY kShow[] = {
-    {"tmacinfo", ShowTmacInfo}, {"agginfo", ShowAggInfo}, {"manual_txop", ShowManualTxOP},
-    {"pseinfo", ShowPseInfo},   {"psedata", ShowPseData}, {"protectinfo", show_protect_info},
-    {"ccainfo", show_cca_info},
+    {"tmacinfo", ShowTmacInfo},
+    {"agginfo", ShowAggInfo},
+    {"manual_txop", ShowManualTxOP},
+    {"pseinfo", ShowPseInfo},
+    {"psedata", ShowPseData, CMD_FOR_ANY, CMD_NEEDS_ADMIN},
+    {"protectinfo", show_protect_info},
+    {"ccainfo", show_cca_info, CMD_FOR_ANY, CMD_NEEDS_ADMIN}, // changes registers, and doesn't restore them
 };
 
 } // namespace

@@ -18,11 +18,16 @@
 using PRIV_CMD_PROC = bool (*)(VSMP_ADAPTER *, char *value);
 
 enum : u8 { CMD_FOR_ANY = 0, CMD_FOR_BSS = 1, CMD_FOR_LINK = 2 }; // interfaces for which a command is accepted
+constexpr bool CMD_NEEDS_ADMIN = true;
 
 struct PRIV_CMD_ENTRY {
     const char *keyword;
     PRIV_CMD_PROC handler;
     u8 target; // CMD_FOR_*: for other interfaces, the command is refused
+    // CMD_NEEDS_ADMIN: the command is refused if the process has no CAP_NET_ADMIN. This mark is for "show" commands
+    // that change the chip or its counters, or print memory or secrets. "set" commands don't need the mark, because the
+    // kernel accepts none of them without CAP_NET_ADMIN.
+    bool needs_admin;
 };
 
 struct IOCTL_CALL {      // the arguments of one request

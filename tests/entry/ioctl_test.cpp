@@ -53,6 +53,9 @@ TEST_F(IoctlTest, IoctlResultDependsOnRightsBufferAndInterfaceState)
         {SHOW, "timer_list", 5000, false, -T_EFAULT},
         {SHOW, "WscPin", 6, false, -T_EINVAL},
         {SHOW, "WscPin", 6, true, 0},
+        {SHOW, "fdbn9log", 8, false, -T_EINVAL}, // stops a processor of the chip
+        {SHOW, "pleinfo=1", 9, false, -T_EINVAL},
+        {SHOW, "pleinfo=1", 9, true, 0},
         {BBP, "", 0, true, 0},
         {MAC, "1000=1", 6, false, -T_EPERM},
         {MAC, "1000", 4, false, 0},

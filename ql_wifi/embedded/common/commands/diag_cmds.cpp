@@ -270,8 +270,10 @@ constexpr PRIV_CMD_ENTRY kSet[] = {
 constexpr PRIV_CMD_ENTRY kShow[] = {
     {"driverinfo", Show_DriverInfo_Proc},
     {"TmrCal", Show_TmrCalResult_Proc},
-    {"fdbn9log", [](VSMP_ADAPTER *pAd, char *value) { return show_fdb_n9_log(pAd, value); }},
-    {"fdbcr4log", [](VSMP_ADAPTER *pAd, char *value) { return show_fdb_cr4_log(pAd, value); }},
+    {"fdbn9log", [](VSMP_ADAPTER *pAd, char *value) { return show_fdb_n9_log(pAd, value); }, CMD_FOR_ANY,
+     CMD_NEEDS_ADMIN},
+    {"fdbcr4log", [](VSMP_ADAPTER *pAd, char *value) { return show_fdb_cr4_log(pAd, value); }, CMD_FOR_ANY,
+     CMD_NEEDS_ADMIN},
     {"rainfo", Show_RAInfo_Proc},
     {"mbss", Show_MbssInfo_Display_Proc},
     {"pdmainfo", ShowPDMAProc},

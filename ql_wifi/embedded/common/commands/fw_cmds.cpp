@@ -18,7 +18,6 @@
 #include "ql_wifi/mcu/cmd_rf_test.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/private_commands.h"
 
 #include <cstring>
@@ -240,7 +239,7 @@ bool dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
         u32 low, high;
         const char *title;
     } engines[] = {{0x201, 0x403, "======= CR4 PDMA1"}, {0x605, 0x807, "======== CR4 PDMA2"}};
-    if (!capable_net_admin() || !is_ql5290(pAd))
+    if (!is_ql5290(pAd))
         return false;
     const RemapWindow window(pAd, RemapWindow::Window1, base);
     for (u32 engine = 0; engine < std::size(engines); engine++) {
@@ -316,5 +315,5 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"tpc_duty", set_thermal_protection_admin_ctrl_duty_proc},
     {"RadioOn", Set_RadioOn_Proc},
 };
-static constexpr PRIV_CMD_ENTRY kShow[] = {{"cr4_pdma_probe", dump_cr4_pdma_debug_probe}};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"cr4_pdma_probe", dump_cr4_pdma_debug_probe, CMD_FOR_ANY, CMD_NEEDS_ADMIN}};
 const COMMAND_FILE fw_cmds{.set = kSet, .show = kShow};

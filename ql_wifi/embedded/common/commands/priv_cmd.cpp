@@ -28,8 +28,10 @@ static const PRIV_CMD_ENTRY *find_command(COMMAND_FILES files, COMMAND_ROWS rows
     return nullptr;
 }
 
-static bool accepts_interface_of_request(VSMP_ADAPTER *pAd, const PRIV_CMD_ENTRY &row)
+static bool accepts_interface_and_caller(VSMP_ADAPTER *pAd, const PRIV_CMD_ENTRY &row)
 {
+    if (row.needs_admin && !capable_net_admin())
+        return false;
     return row.target == CMD_FOR_ANY || (row.target == CMD_FOR_LINK) == (link_of_request(pAd) != nullptr);
 }
 
@@ -43,7 +45,7 @@ struct COMMAND {
 static bool run_command(VSMP_ADAPTER *pAd, COMMAND_FILES files, COMMAND_ROWS rows, const COMMAND &command, int *result)
 {
     if (const PRIV_CMD_ENTRY *row = find_command(files, rows, command.keyword)) {
-        if (!accepts_interface_of_request(pAd, *row) || !row->handler(pAd, command.value))
+        if (!accepts_interface_and_caller(pAd, *row) || !row->handler(pAd, command.value))
             *result = -T_EINVAL;
         return true;
     }

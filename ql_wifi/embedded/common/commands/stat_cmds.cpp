@@ -10,7 +10,6 @@
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/private_commands.h"
 
@@ -149,8 +148,6 @@ bool Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
 
 bool Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
 {
-    if (!capable_net_admin())
-        return false;
     const bool answers = update_tx_totals(pAd) == STATUS_OK;
     print_mac_counters(pAd);
     if (!answers) // counts that are still in the firmware would be added after the reset
@@ -225,7 +222,7 @@ bool Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
 
 constexpr PRIV_CMD_ENTRY kShow[] = {
     {"stat", Show_Sat_Proc},
-    {"stat_reset", Show_Sat_Reset_Proc},
+    {"stat_reset", Show_Sat_Reset_Proc, CMD_FOR_ANY, CMD_NEEDS_ADMIN},
     {"stacountinfo", Show_StaCount_Proc},
 };
 

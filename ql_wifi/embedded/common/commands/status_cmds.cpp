@@ -9,7 +9,6 @@
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/private_commands.h"
 
 namespace {
@@ -84,9 +83,6 @@ bool ShowBcnProc(VSMP_ADAPTER *pAd, char *arg)
 bool ShowCnInfoProc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 control = 0x1066C, running = 0xD0;
-    // Only for administrators, because the command ends a running measurement of the channel condition.
-    if (!capable_net_admin())
-        return false;
     if (pAd->ConditionNumberCount != CONDITION_NUMBER_NUM && (reg_read(pAd, control) & 0xF0) == running)
         set_channel_condition_reports_enabled(pAd, false);
     LOG(LOG_ANY, LOG_OFF, "Dump condition number:\n");
@@ -96,8 +92,12 @@ bool ShowCnInfoProc(VSMP_ADAPTER *pAd, char *)
 }
 
 constexpr PRIV_CMD_ENTRY kShow[] = {
-    {"wtbl_stat", show_wtbl_state}, {"SCSInfo", Show_SCSinfo_proc}, {"MibBucket", Show_MibBucket_Proc},
-    {"serinfo", ShowSerProc},       {"bcninfo", ShowBcnProc},       {"cn_info", ShowCnInfoProc},
+    {"wtbl_stat", show_wtbl_state},
+    {"SCSInfo", Show_SCSinfo_proc},
+    {"MibBucket", Show_MibBucket_Proc},
+    {"serinfo", ShowSerProc},
+    {"bcninfo", ShowBcnProc, CMD_FOR_ANY, CMD_NEEDS_ADMIN},    // starts a log of the firmware
+    {"cn_info", ShowCnInfoProc, CMD_FOR_ANY, CMD_NEEDS_ADMIN}, // ends a measurement of the channel condition
 };
 
 } // namespace

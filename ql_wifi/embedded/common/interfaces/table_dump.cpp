@@ -23,7 +23,6 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/private_commands.h"
 
 #define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
@@ -116,8 +115,6 @@ static bool show_wtbl_proc(VSMP_ADAPTER *pAd, char *arg)
 
 static bool show_wtbltlv_proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    if (!capable_net_admin())
-        return false;
     PRINT("%s::param=%s\n", __func__, arg ? arg : "");
     s32 value[3];
     if (!arg || parse_number_list(arg, value, ":") < std::size(value)) {
@@ -471,10 +468,13 @@ void wifi_dump_info()
 }
 
 static constexpr PRIV_CMD_ENTRY kShow[] = {
-    {"psinfo", Show_PSTable_Proc},    {"bainfo", Show_BaTable_Proc},  {"wtbl", show_wtbl_proc},
-    {"wtbltlv", show_wtbltlv_proc},   {"mibinfo", show_mib_proc},     {"dbdcinfo", ShowDbdcProc},
-    {"sta_tr", Show_sta_tr_proc},     {"devinfo", show_devinfo_proc}, {"sysinfo", show_sysinfo_proc},
-    {"tpinfo", show_tpinfo_proc},     {"trinfo", show_trinfo_proc},   {"txqinfo", show_txqinfo_proc},
-    {"txopinfo", show_tx_burst_info}, {"wifi_sys", show_wifi_sys},    {"ctinfo", ShowCutThroughInfo},
+    {"psinfo", Show_PSTable_Proc},    {"bainfo", Show_BaTable_Proc},
+    {"wtbl", show_wtbl_proc},         {"wtbltlv", show_wtbltlv_proc, CMD_FOR_ANY, CMD_NEEDS_ADMIN},
+    {"mibinfo", show_mib_proc},       {"dbdcinfo", ShowDbdcProc},
+    {"sta_tr", Show_sta_tr_proc},     {"devinfo", show_devinfo_proc},
+    {"sysinfo", show_sysinfo_proc},   {"tpinfo", show_tpinfo_proc},
+    {"trinfo", show_trinfo_proc},     {"txqinfo", show_txqinfo_proc},
+    {"txopinfo", show_tx_burst_info}, {"wifi_sys", show_wifi_sys},
+    {"ctinfo", ShowCutThroughInfo},
 };
 const COMMAND_FILE table_dump_cmds{.show = kShow};

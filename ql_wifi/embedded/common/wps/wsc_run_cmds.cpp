@@ -16,7 +16,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/private_commands.h"
 
@@ -224,7 +223,7 @@ static bool WscApShowPin(VSMP_ADAPTER *pAd, char *)
 {
     const WSC_CTRL *wsc = wsc_of_request(pAd);
     const u32 idx = pAd->OS_Handle->ioctl_if;
-    if (!wsc || !capable_net_admin()) // the PIN also gives access to the passphrase
+    if (!wsc)
         return false;
     const bool is_short = wsc->WscEnrolleePinCodeLen == 4, of_link = link_of_request(pAd);
     print_wps_line(of_link ? "IF(apcli%d) WPS Information:\n" : "IF(vn%d) WPS Information:\n", idx);
@@ -250,5 +249,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"WscStop", Set_WscStop_Proc},
     {"WscGetConf", Set_AP_WscGetConf_Proc},
 };
-static constexpr PRIV_CMD_ENTRY kShow[] = {{"WscPin", WscApShowPin}};
+static constexpr PRIV_CMD_ENTRY kShow[] = {
+    {"WscPin", WscApShowPin, CMD_FOR_ANY, CMD_NEEDS_ADMIN}, // the PIN also gives access to the passphrase
+};
 const COMMAND_FILE wsc_run_cmds{.set = kSet, .show = kShow};
