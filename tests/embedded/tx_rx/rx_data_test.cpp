@@ -322,6 +322,28 @@ TEST_F(RxData, ForwardingDependsOnPortStateIsolationAndRadar)
     EXPECT_EQ(Result(1, 0), sends(0xFF)) << "nobody else is there";
 }
 
+// A station takes the address of the router's bridge, which each host of the network knows. Frames to the router must
+// not go to this station. The WAN port has the address of the owner's PC, which may still join.
+TEST(Forwarding, StationWithAddressOfBridgeGetsNoFramesToRouter)
+{
+    constexpr air::Address router{0x00, 0x0C, 0x43, 0x77, 0x77, 0x01};
+    for (const char *network : {"ci", "guests"}) {
+        Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nNoForwardingBTNBSSID=1\n");
+        Station &pc = testbed.station("pc"), &thief = testbed.station("thief");
+        NetDevice *wan = testbed.kernel.addDevice("eth1"), *bridge = testbed.kernel.addDevice("br0");
+        std::ranges::copy(pc.address(), wan->dev_addr);
+        std::ranges::copy(router, bridge->dev_addr);
+        bridge->priv_flags = kern::IFF_EBRIDGE_;
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+        thief.changeMacAddress(router);
+        thief.join(network);
+        ASSERT_TRUE(pc.join("ci"));
+        pc.sendMessage(router, "hello");
+        EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages()) << network;
+        EXPECT_EQ(Texts{}, thief.receivedMessages()) << network;
+    }
+}
+
 // A frame to a station of another BSS reaches the stack, which bridges it, only if both BSSs have the same VLAN ID and
 // NoForwardingBTNBSSID is off.
 TEST(Forwarding, GuestReachesOtherBssOnlyIfSettingsAllowIt)

@@ -18,6 +18,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/wdev_list.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
@@ -87,9 +88,22 @@ void APPeerAuthSimpleRspGenAndSend(VSMP_ADAPTER *pAd, const u8 *own, const u8 *p
     ignore_failure(build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}}));
 }
 
+bool is_bridge_address(const u8 *addr)
+{
+    BhOff guard; // keeps the list of network devices unchanged
+    for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev))
+        if (is_bridge(dev) && os_equal_mem(dev->dev_addr, addr, ADDR_LEN))
+            return true;
+    return false;
+}
+
 // False for a group address, because the response would reach all stations. Also false for the address of one of the
-// driver's own interfaces, because the station would receive the frames for this interface.
-bool can_be_station(VSMP_ADAPTER *pAd, const u8 *addr) { return !(addr[0] & 1) && !WdevSearchByAddress(pAd, addr); }
+// driver's own interfaces or of a bridge, because the station would receive the frames that others send to the router.
+// The address of another network device is allowed: many routers give their WAN port the address of the owner's PC.
+bool can_be_station(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    return !(addr[0] & 1) && !WdevSearchByAddress(pAd, addr) && !is_bridge_address(addr);
+}
 
 // Returns the BSS with this address. Null: there is none, and the reason was logged.
 MBSS_ENTRY *find_bss(VSMP_ADAPTER *pAd, const u8 *bssid)
