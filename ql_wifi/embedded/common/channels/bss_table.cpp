@@ -13,6 +13,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -310,9 +311,15 @@ void BssCipherParse(BSS_ENTRY *entry)
     entry->AKMMap = entry->PairwiseCipher = entry->GroupCipher = 0;
     entry->bSES = FALSE;
     entry->IsSupportSHA256KeyDerivation = FALSE;
+    // Any device can forge a beacon. A client link notices this in the 4-way handshake, where the root access point
+    // repeats its RSN element. The link compares the element that copy_negotiated_security() has stored: the first one
+    // that fits into MAC_TABLE_ENTRY::RsnIe. All other RSN elements are therefore ignored here.
+    bool has_rsn = false;
     FrameView view{std::span(entry->VarIEs).first(entry->VarIELen)};
     for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view)) {
-        if (element.id == IE_RSN)
+        if (element.whole.size() > sizeof MAC_TABLE_ENTRY::RsnIe)
+            continue;
+        if (element.id == IE_RSN && !std::exchange(has_rsn, true))
             parse_rsn_element(entry, {element.body});
         else if (element.id == IE_VENDOR && element.body.size() == 7 && starts_with_bytes(element.body, SES_OUI))
             entry->bSES = TRUE;

@@ -632,3 +632,49 @@ TEST(ClientLink, FirmwareReceivesCommonRatesOfStationAndRootAp)
         EXPECT_EQ((Block{3, 2}), Block(own.begin() + 7, own.begin() + 9)) << "configured transmit and receive streams";
     }
 }
+
+// A device sends forged beacons of the root access point, with a stronger signal. Their RSN elements offer no PMF. The
+// link must not connect without PMF, and must connect after the last forged beacon at the latest.
+TEST(ClientLink, ForgedRsnElementsDoNotSwitchOffPmf)
+{
+    constexpr u8 rsn = 48;
+    constexpr u32 elements_at = 36;
+    // The longest RSN element: it has 59 times the AKM suite for a passphrase.
+    air::Bytes longest{1, 0, 0, 0x0F, 0xAC, 4, 1, 0, 0, 0x0F, 0xAC, 4, 59, 0};
+    for (u32 i = 0; i < 59; i++)
+        longest.insert(longest.end(), {0, 0x0F, 0xAC, 2});
+    longest.insert(longest.end(), {0, 0, 0, 0}); // RSN capabilities, and no PMKID
+    for (const char *elements : {"real, forged", "real, longest", "longest", "forged"}) {
+        SCOPED_TRACE(elements);
+        RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
+        const std::span<const u8> beacon = testbed.root.beacon, real = air::element(beacon.subspan(elements_at), rsn);
+        air::Bytes without_pmf(real.begin(), real.end());
+        without_pmf[18] = without_pmf[19] = 0; // RSN capabilities
+        const std::string_view names = elements;
+        air::Bytes forged(beacon.begin(), beacon.begin() + elements_at);
+        for (std::size_t at = elements_at; at < beacon.size(); at += 2u + beacon[at + 1]) {
+            if (beacon[at] != rsn) {
+                air::add(forged, beacon.subspan(at, 2u + beacon[at + 1]));
+                continue;
+            }
+            if (names.starts_with("real"))
+                air::addElement(forged, rsn, real);
+            air::addElement(forged, rsn, names.ends_with("forged") ? without_pmf : longest);
+        }
+        Station &foreign_sta = testbed.station("stranger");
+        foreign_sta.behaviour.dbm = {-20, -20, -20, -20};
+        foreign_sta.tuneTo(36);
+        testbed.air.watcher.watches = false; // it would complain of the forged beacons
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+        for (u32 i = 0; i < 400 && !testbed.waitUntilLinkUp(0); i++, testbed.wait(25))
+            foreign_sta.sendRawFrame(forged);
+        ASSERT_TRUE(testbed.waitUntilLinkUp(30'000));
+
+        air::Bytes deauth =
+            air::header(air::DEAUTHENTICATION, 0, {testbed.up.address(), RootApTestbed::ROOT, RootApTestbed::ROOT});
+        air::add16(deauth, 7);
+        foreign_sta.sendRawFrame(deauth);
+        testbed.wait(50);
+        EXPECT_TRUE(testbed.link.bValid) << "without PMF, a forged deauthentication ends the link";
+    }
+}
