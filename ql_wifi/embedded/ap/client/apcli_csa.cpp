@@ -56,7 +56,8 @@ void switch_to_root_ap_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 
 void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
 {
-    if (!may_switch_for_csa(pAd, wdev, list->NewChannel))
+    // Until the 4-way handshake has ended, nothing shows that the access point knows the passphrase.
+    if (!is_authorized(pAd, link_of_wdev(pAd, wdev)) || !may_switch_for_csa(pAd, wdev, list->NewChannel))
         return;
     store_vht_centre_channels(pAd, wdev, *list);
     switch_to_root_ap_channel(pAd, wdev, list->NewChannel);

@@ -211,6 +211,30 @@ TEST(LinkCsa, LinkReturnsToItsChannelAfterAForgedCsa)
     }
 }
 
+// An access point announces a channel switch during the 4-way handshake. The link must not follow before the handshake
+// has shown that the access point knows the passphrase.
+TEST(LinkCsa, LinkFollowsOnlyAnAccessPointWithThePassphrase)
+{
+    for (const auto &[passphrase, channel] : {std::pair{"open sesame", u8{44}}, {"let me in", u8{36}}}) {
+        air::Network network{.ssid = "next door", .passphrase = "open sesame"};
+        RootApTestbed testbed(network, 36, "IEEE80211H=1\n");
+        network.passphrase = passphrase;
+        testbed.root.changeNetwork(network);
+        testbed.root.quirks.silent_from = 3;
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+        for (u32 i = 0; i < 1000 && !testbed.link.bValid; i++)
+            testbed.wait(10);
+        ASSERT_TRUE(testbed.link.bValid);
+        testbed.wait(500);
+        testbed.root.quirks.silent_from = 0xFF; // message 3 follows half a second later
+        testbed.root.scheduleChannelSwitch(44, 10);
+        testbed.wait(200);
+        EXPECT_EQ(36, testbed.link.wdev.channel) << passphrase;
+        testbed.wait(3000);
+        EXPECT_EQ(channel, testbed.link.wdev.channel) << passphrase;
+    }
+}
+
 // The root access point announces its switch 20 s before. A link that switched at once would lose its root access
 // point, and would be back on the old channel when the root access point leaves it.
 TEST(LinkCsa, LinkSwitchesWhenTheCountdownEnds)
