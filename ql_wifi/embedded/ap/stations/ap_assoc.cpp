@@ -232,11 +232,6 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     j.is_reassoc = is_reassoc;
     if (!PeerAssocReqCmmSanity(pAd, is_reassoc, Elem, Elem->MsgLen, &j.info) || !find_station_and_bss(j))
         return;
-    if (j.pEntry->HTC_AAD_OM_Freeze == 1) {
-        LOG(LOG_RX, LOG_ERROR, "@@@ %s(): ERROR! HTC_AAD_OM_Freeze is in Asso. stage, (wcid=%u)\n",
-            "ap_cmm_peer_assoc_req_action", j.pEntry->wcid);
-        j.pEntry->HTC_AAD_OM_Freeze = 0;
-    }
     j.only_b = has_only_11b_rates(j.info);
     if (is_pmf_active(pAd, j.pEntry)) {
         send_assoc_status(j, STATUS_TRY_LATER);

@@ -28,17 +28,11 @@ bool has_ssid_of_bss(const AssocContext &j)
 
 void update_station_wps_state(AssocContext &j)
 {
-    WSC_CTRL &wsc = j.mbss->WscControl;
-    j.pEntry->WscPeer = 0;
+    const WSC_CTRL &wsc = j.mbss->WscControl;
     // Without WPS on this BSS, the station joins like any other.
     j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && is_wps_allowed(wsc);
     j.pEntry->WscCapable = j.info.bWscCapable;
-    if (!is_wps_allowed(wsc))
-        return;
-    // A request for another SSID will be dropped, and must not end the station's WPS exchange with this BSS.
-    if (has_ssid_of_bss(j))
-        detach_wps_peer(wsc, j.info.Addr2);
-    if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
+    if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode && is_wps_allowed(wsc))
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
 }
 

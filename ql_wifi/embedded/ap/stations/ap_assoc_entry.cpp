@@ -15,6 +15,7 @@
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/embedded/tx_rx/rx_defrag.h"
@@ -51,13 +52,20 @@ static void close_port_and_drop_frames(const AssocContext &j)
     discard_station_fragments(j.pAd, j.pEntry->wcid);
 }
 
-// Ends the handshake, the block-ack sessions and the 802.1X authentication of the station's previous association. The
-// station's key stays in the chip until the next key replaces it: any device can send this request with the station's
-// address, and the chip may still hold frames for the station, which would then be sent unencrypted.
+// Ends the handshake, the WPS exchange, the block-ack sessions and the 802.1X authentication of the station's previous
+// association. The station's key stays in the chip until the next key replaces it: any device can send this request
+// with the station's address, and the chip may still hold frames for the station, which would then be sent unencrypted.
 void end_previous_association(AssocContext &j, const SavedSecurity &before)
 {
     stop_handshake_and_clear_ptk(&j.pEntry->SecConfig);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
+    j.pEntry->WscPeer = 0;
+    detach_wps_peer(j.mbss->WscControl, j.pEntry->Addr);
+    if (j.pEntry->HTC_AAD_OM_Freeze == 1) {
+        LOG(LOG_RX, LOG_ERROR, "@@@ %s(): ERROR! HTC_AAD_OM_Freeze is in Asso. stage, (wcid=%u)\n",
+            "ap_cmm_peer_assoc_req_action", j.pEntry->wcid);
+        j.pEntry->HTC_AAD_OM_Freeze = 0;
+    }
     if (j.pEntry->Sst == SST_ASSOC) // otherwise the new authentication has already ended the sessions
         BASessionTearDownALL(j.pAd, j.pEntry->wcid);
     if (before.AuthMode && (before.AuthMode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X))

@@ -7,6 +7,7 @@
 #include "platform/air/passphrase.h"
 #include "platform/chip/data_path.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
 
 namespace {
@@ -60,25 +61,46 @@ TEST(ForgedFrames, BroadcastAndOwnBssidCannotAssociate)
     EXPECT_EQ(Texts{"for the other network"}, testbed.stack("vn0").receivedMessages());
 }
 
+// The requests are refused because of the SSID, the cipher, or the protection of management frames.
 TEST(ForgedFrames, RefusedAssocRequestChangesNoStation)
 {
-    Testbed testbed("SSID=ci\nAPSDCapable=1\n");
-    testbed.open("vn0");
-    Station &phone = testbed.station("phone"), &foreign_sta = testbed.station("stranger");
-    phone.behaviour.uapsd = 0x0F;
-    ASSERT_TRUE(phone.join("ci"));
-    MAC_TABLE_ENTRY &entry = *MacTableLookup(testbed.pAd, phone.address().data());
-    ASSERT_TRUE(entry.ApsdAllAC);
-    WSC_CTRL &setup = testbed.pAd->ApCfg.MBSSID[0].WscControl;
-    std::copy(phone.address().begin(), phone.address().end(), setup.EntryAddr);
+    const air::Bytes sleeps_otherwise{0xDD, 7, 0x00, 0x50, 0xF2, 0x02, 0x00, 0x01, 0x00},
+        with_tkip = air::buildSecurityElement({.group = air::Cipher::Ccmp, .ciphers = {2}, .akms = {2}}, true);
+    const std::string wpa2 =
+        "SSID=ci\nAPSDCapable=1\nWscConfMode=7\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
+    const struct {
+        std::string profile, ssid;
+        air::Bytes elements;
+    } cases[] = {
+        {"SSID=ci\nAPSDCapable=1\n", "other", sleeps_otherwise},
+        {wpa2, "other", {}},
+        {wpa2, "ci", with_tkip},
+        {wpa2 + "PMFMFPC=1\n", "ci", {}},
+    };
+    for (const auto &c : cases) {
+        Testbed testbed(c.profile);
+        testbed.open("vn0");
+        Station &phone = testbed.station("phone"), &foreign_sta = testbed.station("stranger");
+        phone.behaviour.uapsd = 0x0F;
+        if (c.profile.starts_with(wpa2))
+            phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        ASSERT_TRUE(phone.join("ci"));
+        testbed.wait(500);
+        MAC_TABLE_ENTRY &entry = *MacTableLookup(testbed.pAd, phone.address().data());
+        entry.HTC_AAD_OM_Freeze = TRUE; // the driver knows how to decrypt the station's frames with an HT control field
+        WSC_CTRL &setup = testbed.pAd->ApCfg.MBSSID[0].WscControl;
+        std::copy(phone.address().begin(), phone.address().end(), setup.EntryAddr);
+        MAC_TABLE_ENTRY before;
+        std::memcpy(static_cast<void *>(&before), &entry, sizeof entry);
 
-    foreign_sta.tuneTo(phone.channel());
-    const air::Bytes sleeps_otherwise{0xDD, 7, 0x00, 0x50, 0xF2, 0x02, 0x00, 0x01, 0x00};
-    foreign_sta.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, phone.accessPoint(), phone.address(),
-                                            assocRequestBody("other", sleeps_otherwise)));
-    testbed.wait(50);
-    EXPECT_TRUE(entry.ApsdAllAC);
-    EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
+        foreign_sta.tuneTo(phone.channel());
+        foreign_sta.sendRawFrame(
+            makeFrameToBss(ASSOC_REQ, 0, phone.accessPoint(), phone.address(), assocRequestBody(c.ssid, c.elements)));
+        testbed.wait(50);
+        before.SecConfig.PmfCfg = entry.SecConfig.PmfCfg; // an SA query may have begun
+        EXPECT_EQ(0, std::memcmp(&before, &entry, sizeof entry)) << &c - cases;
+        EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on, " << &c - cases;
+    }
 }
 
 // A forged association in the same or another BSS replaces the station's entry. The station still considers itself
