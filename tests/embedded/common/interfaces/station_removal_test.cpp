@@ -458,6 +458,7 @@ TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
         for (Station *who : {&tablet, &testbed.phone}) { // each station gets the WCID that the other station had
             who->leaveSilently();
             ASSERT_TRUE(testbed.join(*who));
+            testbed.wait(100); // The driver opens the port after message 4 of the handshake, once the chip has the key.
             testbed.stack("vn0").send(who->address(), "welcome");
             testbed.wait(10);
             EXPECT_EQ(Texts{"welcome"}, who->receivedMessages()) << restarts;
