@@ -196,7 +196,9 @@ void Shell::listDevices()
         out << std::dec << std::setfill(' ');
         const auto get_stats = dev->netdev_ops->get_stats;
         if (const NetStats *stats = get_stats ? get_stats(dev) : nullptr)
-            out << "  received " << stats->rx_packets << ", sent " << stats->tx_packets;
+            out << "  received " << stats->rx_packets << ", errors " << stats->rx_errors << ", dropped "
+                << stats->rx_dropped << "; sent " << stats->tx_packets << ", errors " << stats->tx_errors
+                << ", dropped " << stats->tx_dropped;
         out << "\n";
     }
     rtnl_unlock();
