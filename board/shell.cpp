@@ -394,7 +394,8 @@ void Shell::setUp(air::Station &station, const std::string &ssid, const std::str
 void Shell::reportJoin(const air::Station &station, const std::string &ssid, bool joined)
 {
     if (joined) {
-        out << station.name() << " is in " << ssid << " on channel " << int(station.channel()) << "\n";
+        out << station.name() << " is in " << ssid << " on channel " << int(station.channel())
+            << (station.pairwise ? "\n" : ", without encryption\n");
         return;
     }
     constexpr u16 HANDSHAKE_TIMEOUT = 15;
