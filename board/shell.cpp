@@ -196,7 +196,9 @@ void Shell::listDevices()
         out << std::dec << std::setfill(' ');
         const auto get_stats = dev->netdev_ops->get_stats;
         if (const NetStats *stats = get_stats ? get_stats(dev) : nullptr)
-            out << "  received " << stats->rx_packets << ", sent " << stats->tx_packets;
+            out << "  received " << stats->rx_packets << ", errors " << stats->rx_errors << ", dropped "
+                << stats->rx_dropped << "; sent " << stats->tx_packets << ", errors " << stats->tx_errors
+                << ", dropped " << stats->tx_dropped;
         out << "\n";
     }
     rtnl_unlock();
@@ -392,7 +394,8 @@ void Shell::setUp(air::Station &station, const std::string &ssid, const std::str
 void Shell::reportJoin(const air::Station &station, const std::string &ssid, bool joined)
 {
     if (joined) {
-        out << station.name() << " is in " << ssid << " on channel " << int(station.channel()) << "\n";
+        out << station.name() << " is in " << ssid << " on channel " << int(station.channel())
+            << (station.pairwise ? "\n" : ", without encryption\n");
         return;
     }
     constexpr u16 HANDSHAKE_TIMEOUT = 15;

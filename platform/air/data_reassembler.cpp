@@ -60,7 +60,7 @@ void DataReassembler::deliverMsdus(const Frame &frame, const Key &own, Counted &
         }
         return deliver(parts.to, parts.from, std::exchange(parts.body, {}));
     }
-    if (!(frame.qos() && frame.bytes[24] & QOS_AMSDU_PRESENT))
+    if (!(frame.qos() && frame.bytes.size() > 24 && frame.bytes[24] & QOS_AMSDU_PRESENT))
         return deliver(to, from, body);
     for (auto rest = body; rest.size() >= 14;) {
         const std::size_t length = getNet16(rest, 12), whole = std::min(14 + length, rest.size());

@@ -139,9 +139,9 @@ void Passphrase::handleEapol(Station &station, std::span<const u8> ethernet)
     // Each EAP request is answered like an identity request, whatever its type.
     if (login && packet.size() >= 9 && packet[TYPE] == 0 && packet[4] == 1)
         return sendEapolPacket(station, std::array<u8, 10>{1, 0, 0, 6, 2, packet[5], 0, 6, 1, 'i'});
+    packet.resize(std::min<std::size_t>(packet.size(), 4u + getNet16(packet, BODY_LENGTH)));
     if (packet.size() < DATA_BEGIN || packet[TYPE] != 3)
         return;
-    packet.resize(std::min<std::size_t>(packet.size(), 4u + getNet16(packet, BODY_LENGTH)));
     const u16 info = getNet16(packet, INFO);
     const u8 number = !(info & PAIRWISE) ? 5 : info & WITH_MIC ? 3 : 1;
     receivedMessages.push_back(number);

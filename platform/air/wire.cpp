@@ -111,8 +111,9 @@ void Wire::handleIpv4(Host &host, std::span<const u8> frame)
     const Ip to = air::readField<Ip>(packet, 16);
     if (getNet16(packet, 6) & 0x3FFF) // fragments of IP packets are ignored
         return;
-    if (packet[9] == UDP && payload.size() >= 8 && getNet16(payload, 6) &&
-        transportChecksum(air::readField<Ip>(packet, 12), to, UDP, payload))
+    if (packet[9] == UDP && payload.size() < 8)
+        return refused.push_back("a UDP datagram that is cut short");
+    if (packet[9] == UDP && getNet16(payload, 6) && transportChecksum(air::readField<Ip>(packet, 12), to, UDP, payload))
         return refused.push_back("a UDP datagram whose checksum is wrong");
     if (packet[9] == UDP && getNet16(payload, 2) == 67 && &host == hosts[0].get())
         return handleDhcp(host, payload.subspan(8));

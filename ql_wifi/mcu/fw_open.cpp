@@ -31,7 +31,7 @@ static bool probe_firmware(VSMP_ADAPTER *pAd)
     msg->attr.unanswered = &unanswered;
     append_to_cmd(msg, le32(0));
     // only "unanswered" counts: a refusal is an answer, too
-    ignore_failure(send_built_cmd(pAd, "firmware_is_there", op, msg));
+    ignore_failure(send_built_cmd(pAd, __func__, op, msg));
     return !unanswered;
 }
 
@@ -44,7 +44,7 @@ void detect_silent_firmware(VSMP_ADAPTER *pAd)
     open.IsProbing = TRUE;
     if (!probe_firmware(pAd)) {
         open.IsSilent = TRUE;
-        LOG(LOG_FW, LOG_ERROR, "%s: the firmware does not answer, the open ends", "firmware_is_there");
+        LOG(LOG_FW, LOG_ERROR, "%s: the firmware does not answer, the open ends", __func__);
     }
     open.IsProbing = FALSE;
 }

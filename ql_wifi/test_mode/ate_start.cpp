@@ -261,7 +261,7 @@ Status end_running_cac(VSMP_ADAPTER *pAd)
     if (is_silent)
         ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
     if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, band, 0) != STATUS_OK)
-        LOG(LOG_BF, LOG_ERROR, "end_radar_check: the check of the channel goes on\n");
+        LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
     pAd->DfsParameter.CacRefused = FALSE;
     if (!is_silent)
         return STATUS_OK;

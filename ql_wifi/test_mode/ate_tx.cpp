@@ -50,7 +50,7 @@ Status ate_check_start_allowed(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
     const char *why = start_refusal_reason(pAd, band, what);
     if (!why)
         return STATUS_OK;
-    LOG(LOG_BF, LOG_ERROR, "ate_may_start(): nothing starts on band %d: %s\n", band, why);
+    LOG(LOG_BF, LOG_ERROR, "%s(): nothing starts on band %d: %s\n", __func__, band, why);
     return STATUS_FAIL;
 }
 

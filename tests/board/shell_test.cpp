@@ -72,6 +72,8 @@ TEST_F(ShellTest, EachCommandPrintsItsResultOrError)
         {"station phone ping scanner", "! station: there is no host scanner next door\n"},
         {"station phone push next",
          "! station: phone: next gave it no key: nobody pushed its button, or two stations pushed theirs\n"},
+        {"neighbour cafe 40", "cafe is on channel 40, behind it server (192.168.8.1) printer (192.168.8.2)\n"},
+        {"station phone join cafe", "phone is in cafe on channel 40, without encryption\n"},
         {"neighbour next off", ""},
         {"station phone join next", "! station: phone: nobody answers for next\n"},
         {"wait 5 s", "! usage: wait 5s | 20ms | 300us\n"},

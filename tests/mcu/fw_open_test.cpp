@@ -1,6 +1,6 @@
-// Tests which firmware commands must succeed when an interface is opened: those for the EEPROM image, the translation of
-// received headers, the interface's own MAC address, its BSS and its channel. If the firmware refuses another command,
-// the driver only logs this.
+// Tests which firmware commands must succeed when an interface is opened: those for the EEPROM image, the translation
+// of received headers, the interface's own MAC address, its BSS and its channel. If the firmware refuses another
+// command, the driver only logs this.
 #include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"

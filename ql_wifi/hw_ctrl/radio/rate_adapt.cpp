@@ -189,7 +189,7 @@ void update_peer_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     const u8 before = entry->HTPhyMode.BW, now = max_tx_width_to_peer(pAd, entry);
     if (now == before && rx_nss_field_of_peer(pAd, entry) == entry->RaEntry.OpModeRxNss)
         return;
-    LOG(LOG_RA, LOG_INFO, "follow_peer: wcid %d, width from %d to %d\n", entry->wcid, before, now);
+    LOG(LOG_RA, LOG_INFO, "%s: wcid %d, width from %d to %d\n", __func__, entry->wcid, before, now);
     entry->HTPhyMode.BW = now & 3;
     send_operating_mode(pAd, entry);
     if (now != before)

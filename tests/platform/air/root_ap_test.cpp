@@ -201,7 +201,9 @@ TEST(RootAp, WiredHostsAnswerArpPingDhcpAndPppoe)
     Bytes broken = buildIcmpv6Echo(phone, printer, false, data);
     broken.back() ^= 1;
     EXPECT_EQ(Bytes{}, answer(broken));
-    EXPECT_EQ(1u, wire.refused.size());
+    const std::array<u8, 4> ports = {0, 68, 0, 67}; // the rest of the UDP header is missing
+    EXPECT_EQ(Bytes{}, answer(buildIpv4Frame(phone, server, UDP, ports)));
+    EXPECT_EQ(2u, wire.refused.size());
 }
 
 // The card is a station here. Its host sends each frame of the station itself, because no driver runs.

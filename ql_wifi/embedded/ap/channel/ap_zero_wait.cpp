@@ -201,7 +201,7 @@ void stop_off_channel_rx(VSMP_ADAPTER *pAd)
         return;
     const RxPathLock guard(scan);
     VSMPCancelTimer(&scan.DwellTimer, nullptr);
-    end_off_channel_cac(pAd, "stop_listening_aside");
+    end_off_channel_cac(pAd, __func__);
     scan.ScanChannel = scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }

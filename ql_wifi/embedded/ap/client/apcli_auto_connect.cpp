@@ -94,7 +94,7 @@ static void switch_to_last_candidate_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &lin
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", next.Channel);
     if (queue_channel_switch(pAd, &link.wdev, next.Channel) != 0)
-        LOG(LOG_CLIENT, LOG_ERROR, "go_to_last: no way to channel %d\n", next.Channel);
+        LOG(LOG_CLIENT, LOG_ERROR, "%s: no way to channel %d\n", __func__, next.Channel);
 }
 
 // Enables the link, which then joins within 2 s. Does not run the command ApCliEnable: that command may wait for the

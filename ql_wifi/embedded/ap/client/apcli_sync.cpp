@@ -406,17 +406,16 @@ void widen_radio_to_link_width(VSMP_ADAPTER *pAd, const WDEV &wdev)
 // Lets automatic connect adapt the band's width to the chosen access point. True: the join has to start again.
 bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
-    constexpr const char *name = "adjust_band"; // function name in the log
     APCLI_ENTRY &link = *who.link;
     if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= BW_CHANGES_MAX || !link.MlmeAux.HtCapLen)
         return false;
     const s32 index = BssTableSearch(&pAd->ScanTab, link.MlmeAux.Bssid, link.wdev.channel);
     if (index == BSS_NOT_FOUND) {
-        LOG(LOG_CLIENT, LOG_ERROR, "%s[%d]Can not find BssEntry\n", name, __LINE__);
+        LOG(LOG_CLIENT, LOG_ERROR, "%s[%d]Can not find BssEntry\n", __func__, __LINE__);
         return true;
     }
     const BSS_ENTRY &entry = pAd->ScanTab.BssEntry[index];
-    LOG(LOG_CLIENT, LOG_TRACE, "%s[%d]Bssidx:%lu\n", name, __LINE__, u32(index));
+    LOG(LOG_CLIENT, LOG_TRACE, "%s[%d]Bssidx:%lu\n", __func__, __LINE__, u32(index));
     if (entry.SsidLen)
         LOG(LOG_CLIENT, LOG_TRACE, "Root AP SSID: %s\n", SSID_TEXT(entry.Ssid, entry.SsidLen).text);
     const CANDIDATE root = make_root_ap_candidate(entry);

@@ -93,8 +93,7 @@ static void update_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool has_listener)
         return;
     const u8 wcid = wdev->tr_tb_idx;
     pAd->MacTab.tr_entry[wcid].PortSecured = wdev->PortSecured = port;
-    LOG(LOG_SEC, LOG_TRACE, "set_group_port: bss_index = %d, wcid = %d, PortSecured = %d\n", wdev->func_idx, wcid,
-        port);
+    LOG(LOG_SEC, LOG_TRACE, "%s: bss_index = %d, wcid = %d, PortSecured = %d\n", __func__, wdev->func_idx, wcid, port);
 }
 
 void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)

@@ -84,8 +84,7 @@ void adjust_rts_by_error_rate(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
     if (AsicRtsOnOff(wdev, per >= high_percent) != STATUS_OK) // if this fails, the next second tries again
         return;
     off = per < high_percent;
-    LOG(LOG_SEC, LOG_TRACE, off ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n", "dynamic_rts_adjust",
-        per);
+    LOG(LOG_SEC, LOG_TRACE, off ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n", __func__, per);
 }
 
 // --- sizes of A-MSDUs -----------------------------------------------------------------------------------------------

@@ -412,7 +412,7 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     } else if (ba->REC_BA_Status < REC_BA_ACTIVE) {
         start_reordering(pAd, ba, frame);
     } else {
-        LOG(LOG_MGMT, LOG_ERROR, "find_place: unknow receipt state = %d", ba->REC_BA_Status);
+        LOG(LOG_MGMT, LOG_ERROR, "%s: unknow receipt state = %d", __func__, ba->REC_BA_Status);
         drop_received_frame(pAd, pRxBlk);
     }
 }

@@ -102,7 +102,7 @@ void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel)
         return;
     if (wsc.WscApCliScanMode)
-        LOG(LOG_SEC, LOG_TRACE, "[go_on_with_push_button] %s AP-Client WPS Partial Scan done!!!\n", band_name(wdev));
+        LOG(LOG_SEC, LOG_TRACE, "[%s] %s AP-Client WPS Partial Scan done!!!\n", __func__, band_name(wdev));
     constexpr u32 at_once = 1; // ms. The timer's handler must run before the scan of another link replaces the results
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }

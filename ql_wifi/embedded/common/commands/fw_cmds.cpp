@@ -82,9 +82,9 @@ bool SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
 template <auto Send>
 bool run_cr4_command(VSMP_ADAPTER *pAd, char *value)
 {
-    PRINT(":%s: arg = %s\n", "set_cr4_option", value);
+    PRINT(":%s: arg = %s\n", __func__, value);
     if (!*value) {
-        PRINT(":%s: Invalid parameters\n", "set_cr4_option");
+        PRINT(":%s: Invalid parameters\n", __func__);
         return false;
     }
     return Send(pAd, u32(os_str_tol(value, nullptr, 16))) == 0;

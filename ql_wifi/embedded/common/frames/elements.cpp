@@ -201,7 +201,7 @@ u32 write_country_element(const FrameContext &frame, std::span<u8> room)
     const bool is_2g = !is_5g_channel(frame.channel);
     const CH_DESC *region = is_2g ? frame.pAd->pChDesc2G : frame.pAd->pChDesc5G;
     if (!region) {
-        LOG(LOG_TX, LOG_ERROR, is_2g ? "%s: pChDesc2G is NULL !!!\n" : "%s: pChDesc5G is NULL !!!\n", "write_country");
+        LOG(LOG_TX, LOG_ERROR, is_2g ? "%s: pChDesc2G is NULL !!!\n" : "%s: pChDesc5G is NULL !!!\n", __func__);
         return 0;
     }
     u8 body[255]{};

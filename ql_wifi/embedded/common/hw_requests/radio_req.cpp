@@ -63,7 +63,7 @@ static Status disable_radios_on_overheat(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
             continue;
         const u32 band = 1u << HcGetBandByWdev(wdev);
         if (!(done & band) && !set_band_radio_enabled(pAd, wdev, FALSE))
-            LOG(LOG_HW, LOG_ERROR, "thermal_radio_off: the radio of wdev_idx %d stays on", wdev->wdev_idx);
+            LOG(LOG_HW, LOG_ERROR, "%s: the radio of wdev_idx %d stays on", __func__, wdev->wdev_idx);
         done |= band;
     }
     return STATUS_OK;

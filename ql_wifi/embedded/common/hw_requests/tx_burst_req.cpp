@@ -81,8 +81,8 @@ void set_wdev_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
                            .Ac = 2,
                            .Txop = enable && pAd->CommonCfg.bEnableTxBurst ? burst_txop(pAd) : u16(0),
                            .Enable = enable};
-    LOG(LOG_HW, LOG_TRACE, "<caller: %pS>\n -%s: prio=%x, level=%x, enable=%x", __builtin_return_address(0),
-        "set_link_tx_burst", req.Priority, req.Txop, enable);
+    LOG(LOG_HW, LOG_TRACE, "<caller: %pS>\n -%s: prio=%x, level=%x, enable=%x", __builtin_return_address(0), __func__,
+        req.Priority, req.Txop, enable);
     // a refused setting only costs throughput
     ignore_failure(HwCtrlSetTxBurst(pAd, req));
 }

@@ -84,9 +84,8 @@ Status check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const bool has_beacon = bss.State == BSS_INFO_STATE_NONE || !wdev->allow_beacon || wdev->bcn_buf.BeaconPkt;
     if (settled && known && tuned && has_beacon && fw_open_succeeded(pAd))
         return STATUS_OK;
-    LOG(LOG_OS, LOG_ERROR,
-        "WifiSysConfirm(): the firmware did not take wdev idx = %d, address %d, BSS state %d, channel %d",
-        wdev->wdev_idx, dev.Acked, bss.State, tuned);
+    LOG(LOG_OS, LOG_ERROR, "%s(): the firmware did not take wdev idx = %d, address %d, BSS state %d, channel %d",
+        __func__, wdev->wdev_idx, dev.Acked, bss.State, tuned);
     return STATUS_FAIL;
 }
 

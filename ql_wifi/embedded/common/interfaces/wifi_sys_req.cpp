@@ -90,7 +90,7 @@ void disconnect_refused_station(VSMP_ADAPTER *pAd, u8 wcid)
         return;
     u8 addr[ADDR_LEN]; // close_port_and_queue_disconnect() acts only if the WCID still belongs to this address
     os_move_mem(addr, entry->Addr, ADDR_LEN);
-    LOG(LOG_HW, LOG_ERROR, "refuse_station(): the firmware did not take wcid=%d", wcid);
+    LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not take wcid=%d", __func__, wcid);
     close_port_and_queue_disconnect(pAd, wcid, addr);
 }
 

@@ -35,7 +35,7 @@ Status set_all_radios_enabled(VSMP_ADAPTER *pAd, u8 on)
 {
     const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, on);
     if (status != HWCTRL_STATUS_OK)
-        LOG(LOG_HW, LOG_ERROR, "switch_all_radios(): the firmware did not switch them to %d", on);
+        LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not switch them to %d", __func__, on);
     return status;
 }
 

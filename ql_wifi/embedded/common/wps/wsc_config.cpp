@@ -346,7 +346,7 @@ static void apply_credential_to_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     if (wsc->NeedsRestart) {
         const Status queued = VSEnqueueInternalCmd(pAd, CMDTHREAD_BSS_RESTART, &idx, sizeof idx);
-        LOG(LOG_CFG, LOG_TRACE, "take_up: en-queu CMDTHREAD_AP_RESTART - enq_rv = 0x%x\n", queued);
+        LOG(LOG_CFG, LOG_TRACE, "%s: en-queu CMDTHREAD_AP_RESTART - enq_rv = 0x%x\n", __func__, queued);
         wsc->NeedsRestart = queued == STATUS_NO_RESOURCE;
     }
     if (wsc->NeedsRestart)

@@ -115,7 +115,7 @@ bool make_dh_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WS
     u32 len = sizeof public_key;
     if (!DH_PublicKey_Generate(pAd, WPS_DH_G_VALUE, WPS_DH_P_VALUE, data->DhRandom, public_key, &len))
         return false;
-    pad_with_zeros("make_key_pair", public_key, len);
+    pad_with_zeros(__func__, public_key, len);
     return true;
 }
 
@@ -124,7 +124,7 @@ bool make_shared_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_k
     u32 len = sizeof data->SecretKey;
     if (!DH_SecretKey_Generate(pAd, peer_key, WPS_DH_P_VALUE, data->DhRandom, data->SecretKey, &len))
         return false;
-    pad_with_zeros("make_secret", data->SecretKey, len);
+    pad_with_zeros(__func__, data->SecretKey, len);
     return true;
 }
 

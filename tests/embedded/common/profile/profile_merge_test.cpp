@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <regex>
 #include <sstream>
 
 namespace {
@@ -314,4 +315,27 @@ TEST_F(EachProfileKey, MergedFilesGiveTheSettingsOfEachFile)
                 EXPECT_EQ(alone_2g, settings(2, B2G, 1));
             }
     UserCfgExit(pAd);
+}
+
+// The merged profile must contain each key that has a value for each BSS or link. The names of these keys are read from
+// the driver's sources, so that the test notices a new key without a merge rule.
+TEST_F(EachProfileKey, ValuesPerInterfaceOf2GFileAreInMergedProfile)
+{
+    const std::regex row(R"re(\{"(\w+)",\s*\w+,\s*\w+,\s*load_value_per_)re"); // a row of a PROFILE_KEY table
+    u32 keys = 0;
+    for (const auto &file : std::filesystem::directory_iterator("ql_wifi/embedded/common/profile")) {
+        std::ifstream source(file.path());
+        const std::string code(std::istreambuf_iterator<char>(source), {});
+        for (std::sregex_iterator found(code.begin(), code.end(), row), end; found != end; ++found, keys++) {
+            // EdcaIdx=1 has an effect only if the file also has APEdca1.
+            const std::string key = (*found)[1],
+                              of_2g = "Default\nAPEdca1=1;3,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0\n" + key + "=1\n";
+            std::string text(PROFILE_TEXT_SIZE, 0);
+            BAND_PROFILES bands = {{"Default\n", of_2g.c_str()}};
+            EXPECT_EQ(0, merge_profiles(pAd, &bands, text.data()));
+            EXPECT_NE(std::string::npos, text.find("\n" + key + "="))
+                << key << " has no row in kRules (profile_merge.cpp)";
+        }
+    }
+    EXPECT_LT(40u, keys);
 }
