@@ -496,9 +496,9 @@ void APStartUp(VSMP_ADAPTER *pAd)
 // does not wait, because it runs such restarts itself.
 static void wait_for_and_block_restarts(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 longest_ms = 10'000, step_ms = 10;
-    for (u32 ms = 0; pAd->ApCfg.IsRestarting && !is_current(pAd->CmdQ.task) && ms < longest_ms; ms += step_ms)
-        msleep(step_ms);
+    constexpr u32 longest_ms = 10'000;
+    if (!is_current(pAd->CmdQ.task))
+        poll_until(longest_ms, [pAd] { return !pAd->ApCfg.IsRestarting; });
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
 }
 
