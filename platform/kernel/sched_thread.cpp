@@ -188,10 +188,12 @@ static void sleep_us(u64 us, const void *caller)
     sleep_until_woken_or_timeout(wait, now_us() + us);
 }
 
+// Sleeps for the rest of the current tick, and then for as many whole ticks as "ms" needs, as Linux does.
 void msleep(u32 ms)
 {
     might_sleep("msleep");
-    sleep_us(u64(ms) * 1000, __builtin_return_address(0));
+    const u64 end_tick = ticks_now() + 1 + msecs_to_ticks(ms);
+    sleep_us(end_tick * TICK_US - now_us(), __builtin_return_address(0));
 }
 
 // Sleeps for "us" microseconds. Events at the end of this time may wake other threads. These threads run before the

@@ -34,7 +34,7 @@ static constexpr u32 PROBE_STATUS = 0x8206C064, PROBE_COMMAND = 0x8206C068, PROB
 // A command's first argument is written to PROBE_ARG_0. The probe returns the command's first result there.
 static constexpr u32 PROBE_ARG_0 = 0x8206C06C, PROBE_ARG_1 = 0x8206C070;
 static constexpr u32 STATUS_DONE_COUNT = 0xF, STATUS_EXCEPTION = 1 << 8, STATUS_ASSERT = 1 << 10;
-static constexpr u32 DONE_CHECKS = 100, DONE_CHECK_MS = 10;
+static constexpr u32 LONGEST_COMMAND_MS = 1000;
 
 enum : u32 { // some commands of the N9's debug probe; di_cmds lists all of them
     DI_READ_BYTE = 0x1001,
@@ -125,14 +125,10 @@ static struct {
 static bool wait_until_probe_is_done(VSMP_ADAPTER *pAd)
 {
     const u32 next = (fdb.cmd_done_cnt + 1) & STATUS_DONE_COUNT;
-    for (u32 check = 0; check < DONE_CHECKS; check++) {
-        if ((read_cr(pAd, PROBE_STATUS) & STATUS_DONE_COUNT) == next) {
-            fdb.cmd_done_cnt = next;
-            return true;
-        }
-        msleep(DONE_CHECK_MS);
-    }
-    return false;
+    if (!poll_until(LONGEST_COMMAND_MS, [=] { return (read_cr(pAd, PROBE_STATUS) & STATUS_DONE_COUNT) == next; }))
+        return false;
+    fdb.cmd_done_cnt = next;
+    return true;
 }
 
 // Runs a command of the debug probe. Returns the command's first result, or 0 if it has none or the probe does not

@@ -16,19 +16,19 @@ enum : u32 { // bits of the value that QlAsicGetFwSyncValue() returns
     SYNC_BOTH_RUN = 0x6,
     SYNC_MASK = 0x7,
 };
-static constexpr u32 POLLS = 1500; // maximum number of polls, one per millisecond
+static constexpr u32 POLLS = 1500; // maximum number of polls. Linux sleeps 1 to 20 ms between two polls
 
 // Reads the sync value until its bits in `mask` equal `value`, but at most `polls` times. Returns the last value read.
-// Stores the duration of the wait in `waited_ms`.
-static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *waited_ms = nullptr)
+// Stores the number of sleeps in `sleeps`.
+static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *sleeps = nullptr)
 {
     u32 sync = QlAsicGetFwSyncValue(pAd), poll = 1;
     for (; (sync & mask) != value && poll < polls; poll++) {
         msleep(1);
         sync = QlAsicGetFwSyncValue(pAd);
     }
-    if (waited_ms)
-        *waited_ms = poll - 1;
+    if (sleeps)
+        *sleeps = poll - 1;
     return sync;
 }
 
@@ -82,13 +82,13 @@ static Status DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
 {
     reset_mcu_by_watchdog(pAd);
     constexpr u32 all_bits = 0xFFFFFFFF;
-    u32 waited_ms;
-    const u32 sync = poll_fw_sync(pAd, all_bits, SYNC_ROM_READY, POLLS + 1, &waited_ms);
+    u32 sleeps;
+    const u32 sync = poll_fw_sync(pAd, all_bits, SYNC_ROM_READY, POLLS + 1, &sleeps);
     if (sync != SYNC_ROM_READY) {
         LOG(LOG_HW, LOG_OFF, "%s: Reach polling Max count, QlAsicGetFwSyncValue = %d", __func__, sync);
         return STATUS_FAIL;
     }
-    LOG(LOG_HW, LOG_OFF, "%s: polling count = %d, QlAsicGetFwSyncValue = %d", __func__, waited_ms, sync);
+    LOG(LOG_HW, LOG_OFF, "%s: polling count = %d, QlAsicGetFwSyncValue = %d", __func__, sleeps, sync);
     return STATUS_OK;
 }
 

@@ -111,8 +111,7 @@ static void wait_for_free_download_slot(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 100;
     const CTRL_RING &ring = pAd->FwDwloRing;
-    for (u32 ms = 0; ms < longest_ms && num_free_ring_slots(ring.TxCpuIdx, ring.TxSwFreeIdx, CTRL_RING_SIZE) == 0; ms++)
-        msleep(1);
+    poll_until(longest_ms, [&] { return num_free_ring_slots(ring.TxCpuIdx, ring.TxSwFreeIdx, CTRL_RING_SIZE) != 0; });
 }
 
 Status QlCmdFwScatters(VSMP_ADAPTER *pAd, std::span<const u8> data)

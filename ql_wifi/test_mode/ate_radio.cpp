@@ -286,8 +286,7 @@ static bool query_external_amplifiers(VSMP_ADAPTER *pAd)
     const u8 before = pAd->EPAInfo;
     pAd->EPAInfo = unknown;
     if (QlEPAcheck(pAd) == 0)
-        for (u32 ms = 0; pAd->EPAInfo == unknown && ms < REPORT_WAIT_MS; ms++)
-            msleep(1);
+        poll_until(REPORT_WAIT_MS, [pAd] { return pAd->EPAInfo != unknown; });
     if (pAd->EPAInfo == unknown)
         pAd->EPAInfo = before;
     return pAd->EPAInfo;

@@ -161,9 +161,22 @@ static void update_greenap(VSMP_ADAPTER *pAd)
 
 // True: the firmware has not accepted the channel switch for this interface. False if the radio is already on the
 // interface's channel for other interfaces: these continue, and only this interface fails to open.
-static bool needs_restart_to_tune_5g_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_channel_switch_refused(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return HcIsRadioAcq(wdev) && !HcIsBandTuned(pAd, wdev) && !is_tuned_for_other_wdev(pAd, wdev);
+    return !HcIsBandTuned(pAd, wdev) && !is_tuned_for_other_wdev(pAd, wdev);
+}
+
+// Silences the 5 GHz band if its radio is on a channel with radar detection. Called when the band has restarted, but
+// the firmware has refused to leave this channel. No CAC is valid there any more: radar has closed the channel, the CAC
+// was still running, or the detectors stopped with the band. In RD_SILENCE_MODE, the driver also leaves the keys of the
+// disconnected stations in the chip, which may still hold data for them since the radar report.
+static void silence_5g_on_radar_channel(VSMP_ADAPTER *pAd)
+{
+    if (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || !is_5g_radio_on_radar_channel(pAd))
+        return;
+    pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
+    pAd->Dot11_H.RDCount = 0; // otherwise the silence would end after the time of a CAC
+    DfsCacNormalStart(pAd);   // also stops the beacons
 }
 
 void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
@@ -182,10 +195,13 @@ void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
         DfsCacNormalStart(pAd);
     apply_tx_power_limits(pAd, HcGetBandByWdev(wdev));
     ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
-    // The band restarts in the next second. Otherwise the radio would stay on the old channel or width, without radar
-    // detection.
-    if (is_5g && needs_restart_to_tune_5g_radio(pAd, wdev))
-        pAd->DfsParameter.RestartWanted = TRUE;
+    if (is_5g && is_channel_switch_refused(pAd, wdev)) {
+        // The band restarts in the next second. Otherwise the radio would stay on the old channel or width, without
+        // radar detection.
+        if (HcIsRadioAcq(wdev))
+            pAd->DfsParameter.RestartWanted = TRUE;
+        silence_5g_on_radar_channel(pAd);
+    }
     if (is_5g)
         restart_detectors(pAd);
     start_radar_detection_or_zero_wait(pAd, wdev->channel);
@@ -480,9 +496,9 @@ void APStartUp(VSMP_ADAPTER *pAd)
 // does not wait, because it runs such restarts itself.
 static void wait_for_and_block_restarts(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 longest_ms = 10'000, step_ms = 10;
-    for (u32 ms = 0; pAd->ApCfg.IsRestarting && !is_current(pAd->CmdQ.task) && ms < longest_ms; ms += step_ms)
-        msleep(step_ms);
+    constexpr u32 longest_ms = 10'000;
+    if (!is_current(pAd->CmdQ.task))
+        poll_until(longest_ms, [pAd] { return !pAd->ApCfg.IsRestarting; });
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
 }
 

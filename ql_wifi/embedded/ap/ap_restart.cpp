@@ -49,11 +49,9 @@ enum : u8 { NO_RESTART, RESTART_BY_QUEUE, RESTART_BY_COMMAND };
 RestartLock::RestartLock(VSMP_ADAPTER *pAd)
     : whose(pAd->ApCfg.IsRestarting), mine(is_current(pAd->CmdQ.task) ? RESTART_BY_QUEUE : RESTART_BY_COMMAND)
 {
-    constexpr u32 step_ms = 10;
     // The command queue also handles radar, which must not wait longer than 3 s.
     const u32 longest_ms = mine == RESTART_BY_QUEUE ? 3000 : 10'000;
-    for (u32 ms = 0; whose != NO_RESTART && whose != mine && ms < longest_ms; ms += step_ms)
-        msleep(step_ms);
+    poll_until(longest_ms, [this] { return whose == NO_RESTART || whose == mine; });
     outermost = whose != mine;
     whose = mine;
 }

@@ -93,8 +93,7 @@ static bool read_bf_profile_tags(VSMP_ADAPTER *pAd, u8 pfmu)
     const u8 &mark = reinterpret_cast<const u8 *>(&pAd->rPfmuTag1)[sizeof before - 1];
     os_fill_mem(&pAd->rPfmuTag1, sizeof before, unknown);
     if (TxBfProfileTagRead(pAd, pfmu, as_beamformer))
-        for (u32 ms = 0; mark == unknown && ms < patience_ms; ms++)
-            msleep(1);
+        poll_until(patience_ms, [&mark] { return mark != unknown; });
     if (mark != unknown)
         return true;
     pAd->rPfmuTag1 = before;

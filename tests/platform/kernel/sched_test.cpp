@@ -40,13 +40,13 @@ struct Body {
 TEST_F(Sched, TimePassesInDelaysSleepsAndRegisterAccesses)
 {
     const u64 start = now_us();
-    msleep(1);
-    EXPECT_EQ(start + 1000, now_us());
+    msleep(1); // ends at the second tick
+    EXPECT_EQ(start + 20'000, now_us());
     udelay(120);
-    EXPECT_EQ(start + 1120, now_us());
+    EXPECT_EQ(start + 20'120, now_us());
     for (int i = 0; i < 10; i++)
         advance_time_ns(100);
-    EXPECT_EQ(start + 1121, now_us());
+    EXPECT_EQ(start + 20'121, now_us());
 
     const u32 tick = jiffies();
     kernel.run(60'000'000);

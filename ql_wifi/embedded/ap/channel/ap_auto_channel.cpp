@@ -146,12 +146,7 @@ void begin_busy_time_measurement(VSMP_ADAPTER *pAd, u8 channel)
 
 u32 dwell_ms(VSMP_ADAPTER *pAd) { return HcGetQloadCtrl(pAd)->FlgQloadAlarm == 1 ? 400 : 200; }
 
-void dwell_on_channel(u32 ms)
-{
-    constexpr u32 step = 10;
-    for (; ms; ms -= step)
-        may_sleep() ? msleep(step) : os_msec_delay(step);
-}
+void dwell_on_channel(u32 ms) { may_sleep() ? msleep(ms) : os_msec_delay(ms); }
 
 // --- random channel -------------------------------------------------------------------------------------------------
 u8 random_5g_channel(VSMP_ADAPTER *pAd)

@@ -130,11 +130,10 @@ bool ApCancelScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 void ApCancelScanAndWait(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    constexpr u32 longest_ms = 1000, step_ms = 10;
+    constexpr u32 longest_ms = 1000;
     if (is_current(pAd->mlmeTask) || !ApCancelScan(pAd, wdev))
         return;
-    for (u32 ms = 0; (ScanRunning(pAd) || pAd->Mlme.bRunning) && ms < longest_ms; ms += step_ms)
-        msleep(step_ms);
+    poll_until(longest_ms, [pAd] { return !ScanRunning(pAd) && !pAd->Mlme.bRunning; });
 }
 
 void APMlmeScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

@@ -254,10 +254,8 @@ static void disconnect_link_and_wait(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 s
 
 static void wait_until_link_idle(const APCLI_ENTRY &link)
 {
-    constexpr u32 step_ms = 100, steps = 50;
-    for (u32 i = 0; link.CtrlState != APCLI_LINK_IDLE && i < steps; i++)
-        msleep(step_ms);
-    if (link.CtrlState != APCLI_LINK_IDLE)
+    constexpr u32 longest_ms = 5000;
+    if (!poll_until(longest_ms, [&link] { return link.CtrlState == APCLI_LINK_IDLE; }))
         LOG(LOG_CLIENT, LOG_ERROR, "Need to debug apcli ctrl state machine(Ctrl State=%lu)\n\r", link.CtrlState);
 }
 
@@ -269,7 +267,7 @@ bool ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     handle_close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
-    link->Holds++; // keeps the link from joining again during the wait
+    link->Holds++; // keeps the link from joining again until it has no radio
     cancel_auto_connect_scan(pAd, *link);
     end_scan_and_tune_back(pAd, &link->wdev);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
@@ -277,10 +275,10 @@ bool ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         wait_until_link_idle(*link);
         link->ApCliAutoConnectRunning = FALSE;
     }
-    link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
     wait_for_tx_of_closing_wdevs(pAd, interface_bit(&link->wdev));
     ignore_failure(WifiSysClose(pAd, &link->wdev)); // the device closes in any case
+    link->Holds--;
     if (link->WscControl.WscConfMode) {
         WscStop(pAd, TRUE, &link->WscControl);
         link->WscControl.WscConfMode = 0;

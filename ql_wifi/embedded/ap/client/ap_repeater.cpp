@@ -527,10 +527,13 @@ static void disconnect_all_repeater_clients(VSMP_ADAPTER *pAd)
             ReptWaitLinkDown(&client);
     }
     // The last client may not be removed yet, and the management task may still use the pools.
-    for (u32 tick = 0; (pAd->ApCfg.ReptCliCount || pAd->Mlme.bRunning) && tick < 1000; tick++) {
-        LOG(LOG_CLIENT, LOG_ERROR, "%s, wait entry to be deleted", "RepeaterCtrlExit");
-        may_sleep() ? msleep(1000 / OS_HZ) : VsmpOsMsDelay(10);
-    }
+    constexpr u32 longest_ms = 10'000;
+    poll_until(longest_ms, [pAd] {
+        const bool done = !pAd->ApCfg.ReptCliCount && !pAd->Mlme.bRunning;
+        if (!done)
+            LOG(LOG_CLIENT, LOG_ERROR, "%s, wait entry to be deleted", "RepeaterCtrlExit");
+        return done;
+    });
 }
 
 void RepeaterCtrlExit(VSMP_ADAPTER *pAd)

@@ -115,6 +115,14 @@ u8 detector_of_5g(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1
 
 bool is_5g_radio_tuned(const VSMP_ADAPTER *pAd) { return pAd->TunedBands >> detector_of_5g(pAd) & 1; }
 
+bool is_5g_radio_on_radar_channel(const VSMP_ADAPTER *pAd)
+{
+    const CHANNEL_SWITCH_CFG &radio = channel_cfg_of_5g_radio(pAd);
+    return pAd->CommonCfg.IEEE80211H && pAd->DfsParameter.DfsEnable &&
+           (radio.Bw == BW_160 || is_dfs_channel(radio.ControlChannel) ||
+            is_dfs_channel(u8(radio.ControlChannel2 - 2)));
+}
+
 void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 band, u8 running)
 {
     if (band == detector_of_5g(pAd)) // a scan of the 2.4 GHz radio doesn't interrupt radar detection
@@ -409,16 +417,8 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
     // frames that have waited in the chip would be sent unencrypted. The wait fails only after 30 s, or if the card is
     // gone.
     ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
-    if (!is_5g_radio_tuned(pAd)) {
+    if (!is_5g_radio_tuned(pAd))
         dfs.RestartWanted = TRUE; // the band restarts again in the next second
-        // Until then, the band stays silent. In RD_NORMAL_MODE, the chip's records of the disconnected stations would
-        // be deleted after 5 s, with their keys. Data that the firmware has held back since the radar report would then
-        // be sent unencrypted.
-        if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) {
-            pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
-            DfsCacNormalStart(pAd); // also stops the beacons
-        }
-    }
 }
 
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *pAd, const char *caller)

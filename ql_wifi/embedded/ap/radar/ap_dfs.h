@@ -79,6 +79,9 @@ void DfsEnableTx(VSMP_ADAPTER *, u8 band);
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // calls DfsEnableTx() for the 5 GHz band
 u8 detector_of_5g(const VSMP_ADAPTER *);      // returns the index of the radar detector for the 5 GHz band
 bool is_5g_radio_tuned(const VSMP_ADAPTER *); // False: the firmware has refused the channel
+// True: DFS is enabled, and the channel to which the 5 GHz radio is tuned needs radar detection, at least in a part of
+// its width. After a refused channel switch, this is still the old channel.
+bool is_5g_radio_on_radar_channel(const VSMP_ADAPTER *);
 // Returns the channel and width to which the 5 GHz radio is tuned. The settings of its BSSs may differ.
 const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *);
 u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &); // returns BW_*

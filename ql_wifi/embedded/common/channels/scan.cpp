@@ -128,22 +128,20 @@ bool queue_restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 } // namespace
 
 // Returns the radio to the channel and width that it had before it visited other channels. If the firmware refuses the
-// command, the driver repeats it every 10 ms, for about 200 ms. Data frames of the band wait meanwhile, because they
-// would be sent on a wrong channel.
+// command, the driver repeats it for about 200 ms. Data frames of the band wait meanwhile, because they would be sent
+// on a wrong channel.
 void return_to_operating_channel(VSMP_ADAPTER *pAd, u8 band)
 {
-    constexpr u32 retry_ticks = 20;
+    constexpr u32 longest_ms = 200;
     CHANNEL_SWITCH_CFG radio = pAd->Operating[band];
-    const u32 begin = VSMP_GetCurrentSystemTick(nullptr);
     LOG(LOG_SEC, LOG_TRACE, "%s,central ch=%d,bw=%d\n\r", "scan_ch_restore", radio.CentralChannel, radio.Bw);
     ASSERT(radio.CentralChannel != 0);
     radio.bDnlCal = DfsSwitchCheck(pAd, radio.ControlChannel);
     HcSuspendMSDUTxByChannel(pAd, radio.ControlChannel);
-    pAd->archOps.archSwitchChannel(pAd, radio);
-    while (pAd->LastSwitch[band].bScan && VSMP_GetCurrentSystemTick(nullptr) - begin < retry_ticks) {
-        msleep(10);
+    poll_until(longest_ms, [&] {
         pAd->archOps.archSwitchChannel(pAd, radio);
-    }
+        return !pAd->LastSwitch[band].bScan;
+    });
     HcUpdateMSDUTxAllowByChannel(pAd, radio.ControlChannel);
     LOG(LOG_SEC, LOG_TRACE, "SYNC - End of SCAN, restore to %dMHz channel %d, Total BSS[%02d]\n",
         20 << std::min<u8>(radio.Bw, BW_160), radio.CentralChannel, pAd->ScanTab.BssNr);

@@ -135,7 +135,7 @@ void finish_due_peer_removals(VSMP_ADAPTER *pAd)
 // --- networks that close ------------------------------------------------------------------------------------------
 void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
 {
-    constexpr u32 longest_ms = 1000, longest_stall_ms = 3000, step_ms = 5;
+    constexpr u32 longest = 1 * OS_HZ, longest_stall = 3 * OS_HZ, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {
         return wdev && interface_bit(wdev) & interfaces && can_chip_send_for_wdev(pAd, wdev) &&
                !is_band_tx_interrupted(pAd, wdev);
@@ -153,13 +153,13 @@ void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
             count += closes(wdev) ? pending_by_wcid[wdev->tr_tb_idx] : 0;
         return count;
     };
-    u32 group_frames = count_group_frames(), stall_ms = 0;
-    for (u32 ms = 0; (ms < longest_ms && stations_wait()) || (stall_ms < longest_stall_ms && group_frames);
-         ms += step_ms) {
+    const u32 begin = VSMP_GetCurrentSystemTick(nullptr);
+    u32 group_frames = count_group_frames(), now = begin, last_sent = begin;
+    while ((now - begin < longest && stations_wait()) || (now - last_sent < longest_stall && group_frames)) {
         msleep(step_ms);
-        const u32 before = std::exchange(group_frames, count_group_frames());
-        // the wait starts again whenever group frames were sent
-        stall_ms = group_frames < before ? 0 : stall_ms + step_ms;
+        now = VSMP_GetCurrentSystemTick(nullptr);
+        if (const u32 before = std::exchange(group_frames, count_group_frames()); group_frames < before)
+            last_sent = now; // the wait starts again
     }
     each_peer_removal(pAd, [&](PEER_REMOVAL &peer) { peer.Awaited |= closes(peer.End.pWdev); });
     finish_due_peer_removals(pAd); // the caller ends the BSSs next, and their stations' records have to end first

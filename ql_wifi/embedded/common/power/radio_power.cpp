@@ -6,6 +6,7 @@
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -51,9 +52,12 @@ void take_chip_and_enable_dma(VSMP_ADAPTER *pAd)
 
 Status QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_ON);
+    const u8 band = HcGetBandByChannel(pAd, wdev->channel);
+    const Status status = send_with_one_retry([=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
     if (status == HWCTRL_STATUS_OK)
         HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
+    else
+        LOG(LOG_HW, LOG_ERROR, "%s: the firmware did not switch the radio of band %d on\n", __func__, band);
     return status;
 }
 

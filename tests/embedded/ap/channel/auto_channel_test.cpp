@@ -105,10 +105,14 @@ TEST(AutoChannel, EachBandGetsItsOwnChannel)
                         std::string(channels));
         setQuietChannel(testbed, 8);
         setQuietChannel(testbed, 153);
+        for (const u8 channel : {36, 40, 44, 48})
+            testbed.air.busy[channel] = 20;
+        for (const u8 channel : {52, 56, 60, 64})
+            testbed.air.busy[channel] = 40;
         ASSERT_EQ(0, testbed.open("vn0"));
         EXPECT_EQ(8, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << channels;
-        // A block of 80 MHz counts as busy as its busiest channel. All blocks are equal here, so the first one that
-        // isn't skipped wins, although the quietest channel, 153, is in another block.
+        // A block of 80 MHz counts as busy as its busiest channel. The quietest channel, 153, is in a busier block, and
+        // the quietest block has the excluded channel 36.
         EXPECT_EQ(52, testbed.pAd->ApCfg.MBSSID[1].wdev.channel) << channels;
     }
 }

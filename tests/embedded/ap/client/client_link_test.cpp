@@ -5,6 +5,7 @@
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/mcu/fw_ids.h"
 
+#include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
 
 using air::Cipher;
@@ -439,6 +440,33 @@ TEST(ClientLink, ReopenedLinkConnectsThoughClosedDuringScan)
     ASSERT_TRUE(testbed.waitUntilLinkUp());
     testbed.up.send(RootApTestbed::ROOT, "hello");
     EXPECT_EQ((Texts{"hello"}), testbed.root.receivedMessages());
+}
+
+// The chip still holds frames for the root access point when the link's device closes, and the driver waits for them.
+// The link must not join again meanwhile: the connection would outlast the close.
+TEST(ClientLink, LinkThatClosesDuringUploadDoesNotJoinAgain)
+{
+    const std::vector<std::string> cases[] = {
+        {}, {"ApCliAutoConnect=1"}, {"WscMode=2", "WscConfMode=1", "WscGetConf=1"}};
+    for (const auto &commands : cases)
+        for (const u64 ms : {500, 1500}) { // the driver connects idle links every two seconds
+            SCOPED_TRACE(std::to_string(&commands - cases) + " after ms: " + std::to_string(ms));
+            RootApTestbed testbed({.ssid = "next door"});
+            ASSERT_TRUE(testbed.join());
+            testbed.wait(ms);
+            bool &is_data_held = testbed.qchip.firmware->asked.bands[0].silenced_by_radar;
+            is_data_held = true;
+            testbed.up.send(RootApTestbed::ROOT, "upload");
+            for (const std::string &command : commands)
+                EXPECT_EQ(0, testbed.set("apcli0", command));
+            testbed.close("apcli0");
+            EXPECT_EQ(u32(APCLI_LINK_IDLE), testbed.link.CtrlState);
+            EXPECT_EQ(nullptr, testbed.root.client(testbed.up.address()));
+            is_data_held = false;
+            testbed.qchip.data->scheduleSending();
+            EXPECT_EQ(0, testbed.open("apcli0"));
+            EXPECT_TRUE(testbed.waitUntilLinkUp());
+        }
 }
 
 // On a channel with radar detection, the card sends nothing for a minute, the CAC. The CAC ends early when the card

@@ -268,12 +268,42 @@ TEST(Radar, NoBeaconsOnClosedChannelWhileFirmwareRefusesSwitch)
         testbed.waitSeconds(70);
         testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1000, .status = 1});
         testbed.radar(52);
-        testbed.waitSeconds(30);
+        testbed.waitSeconds(80); // longer than a CAC
         EXPECT_EQ("", testbed.wrong) << radios;
         testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {});
         testbed.waitSeconds(75);
         EXPECT_TRUE(testbed.station("phone").join("guests")) << radios;
         testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the new channel
+    }
+}
+
+// The firmware refuses a channel switch, so the radio stays on the old channel. There, the network may continue only if
+// the channel needs no radar detection: its CAC was running, or ended when the band stopped.
+TEST(Radar, RefusedChannelSwitchSilencesBandOnlyOnRadarChannel)
+{
+    const struct {
+        const char *old_channel;
+        u64 seconds_in_use;
+        const char *command;
+        bool may_send;
+    } cases[] = {
+        {"36", 3, "SSID=home", true},
+        {"52", 20, "Channel=36", false}, // during the CAC
+        {"52", 100, "Channel=36", false},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        RadarTestbed testbed("SSID=home\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
+                             "CountryRegionABand=7\nChannel=" +
+                             std::string(c.old_channel) + "\n");
+        ASSERT_EQ(0, testbed.open("vn0"));
+        testbed.waitSeconds(c.seconds_in_use);
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 10'000, .status = 1});
+        testbed.set("vn0", c.command);
+        testbed.waitSeconds(5);
+        EXPECT_EQ(c.may_send, testbed.station("phone").join("home"));
+        EXPECT_EQ("", testbed.wrong);
+        testbed.air.watcher.violations.clear(); // beacons announced the refused channel
     }
 }
 

@@ -33,6 +33,14 @@ struct OpenAndWpa2Networks : Testbed {
         who.supplicant = std::make_unique<Passphrase>(kPassphrase);
         return who.join("ci");
     }
+    // Makes the chip slow: it sends a frame only every 20 ms. Its probe responses come too late for a short scan, so
+    // the phone listens on the channel until it receives a beacon.
+    void slowDownTx()
+    {
+        qchip.data->air_us = 20'000;
+        qchip.data->max_frames_at_once = 1;
+        phone.behaviour.channels.assign(10, phone.channel());
+    }
     bool joinAndSleep(Station &who)
     {
         const bool joined = join(who);
@@ -377,8 +385,7 @@ TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
     ASSERT_TRUE(testbed.join(testbed.phone));
     testbed.wait(500);
     const PlaintextCounter plaintext(testbed);
-    testbed.qchip.data->air_us = 20'000;
-    testbed.qchip.data->max_frames_at_once = 1;
+    testbed.slowDownTx();
     for (u32 i = 0; i < 200; i++)
         testbed.kernel.send("vn0",
                             buildEthernetFrame(testbed.phone.address(), testbed.stack("vn0").address(), "secret"));
@@ -402,8 +409,7 @@ TEST(StationRemoval, UnencryptedReassociationWaitsForTheLastEncryptedFrame)
     OpenAndWpa2Networks testbed;
     ASSERT_TRUE(testbed.join(testbed.phone));
     testbed.wait(500);
-    testbed.qchip.data->air_us = 20'000;
-    testbed.qchip.data->max_frames_at_once = 1;
+    testbed.slowDownTx();
     for (u32 i = 0; i < 200; i++)
         testbed.kernel.send("vn0",
                             buildEthernetFrame(testbed.phone.address(), testbed.stack("vn0").address(), "secret"));

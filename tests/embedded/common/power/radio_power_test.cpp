@@ -85,3 +85,20 @@ TEST(LowPowerExit, LowPowerCanBeSwitchedOffAfterErrorRecovery)
     EXPECT_EQ(0, testbed.set("vn0", "Lp=0"));
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
+
+// The network would stay silent if the driver did not repeat the refused command.
+TEST(RadioOn, CommandRefusedOnceAtCardOpenIsRepeated)
+{
+    Testbed testbed;
+    chip::Firmware &firmware = *testbed.qchip.firmware;
+    u32 requests = 0;
+    firmware.watcher = [&](const chip::Command &command) {
+        if (command.ext == EXT_CMD_ID_PM_STATE_CTRL && requests++ == 0)
+            testbed.qchip.state.bands[0].on = false; // this firmware starts with the radio off
+    };
+    firmware.setReplyQuirk(EXT_CMD_ID_PM_STATE_CTRL, {.times = 1, .status = 1});
+    ASSERT_EQ(0, testbed.open("vn0"));
+    firmware.watcher = nullptr;
+    EXPECT_EQ(2u, requests);
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
+}
