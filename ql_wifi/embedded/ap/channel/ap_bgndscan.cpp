@@ -72,7 +72,7 @@ static void read_and_reset_busy_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *c
     REG_ACCESS list[std::size(kCounters)]{};
     for (u32 i = 0; i < std::size(list); i++)
         list[i].Address = kCounters[i].address;
-    if (QlCmdMultipleMacRegAccessRead(pAd, list, std::size(list)) != 0 || !channel)
+    if (QlCmdMultipleMacRegAccessRead(pAd, list, std::size(list)) != STATUS_OK || !channel)
         return;
     for (u32 i = 0; i < std::size(list); i++)
         channel->*kCounters[i].field = list[i].Value;
@@ -112,7 +112,7 @@ static void BackgroundScanNextChannel(VSMP_ADAPTER *pAd, u8 type)
     const bool leaves = type == BGND_SCAN_PARTIAL || scan.ScanChannel == scan.FirstChannel;
     const auto go = leaves ? move_rx_path_off_channel : move_rx_path_to_next_channel;
     // If the firmware refuses, the scan ends with the channels that were measured so far.
-    if (go(pAd, scan.ScanChannel, scan.ScanCentChannel, leaves ? away : on) != 0) {
+    if (go(pAd, scan.ScanChannel, scan.ScanCentChannel, leaves ? away : on) != STATUS_OK) {
         finish_scan_and_request_switch(pAd);
         return;
     }

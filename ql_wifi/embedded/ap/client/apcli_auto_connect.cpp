@@ -93,7 +93,7 @@ static void switch_to_last_candidate_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &lin
         return;
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", next.Channel);
-    if (queue_channel_switch(pAd, &link.wdev, next.Channel) != 0)
+    if (queue_channel_switch(pAd, &link.wdev, next.Channel) != STATUS_OK)
         LOG(LOG_CLIENT, LOG_ERROR, "go_to_last: no way to channel %d\n", next.Channel);
 }
 
@@ -145,21 +145,20 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
     enable_link(*link);
 }
 
-bool start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     if (link.ScanPending || !link.WantedSsidLen)
-        return false;
+        return;
     SURVEY_SSID ssid{.Length = link.WantedSsidLen};
     os_move_mem(ssid.Ssid, link.WantedSsid, link.WantedSsidLen);
     if (!ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, FALSE, &link.wdev)) {
         link.ApCliAutoConnectRunning = FALSE;
-        return false;
+        return;
     }
     link.ScanPending = link.ApCliAutoConnectRunning = TRUE;
     link.ScanAgain = FALSE;
     link.BwAdjustCnt = link.CandidateTab.Nr = 0;
     link.ScanTime = VSMP_GetCurrentSystemTime(nullptr);
-    return true;
 }
 
 void continue_auto_connect_after_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)

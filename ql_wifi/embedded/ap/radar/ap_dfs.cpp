@@ -101,7 +101,7 @@ bool DfsRadarChannelCheck(VSMP_ADAPTER *pAd)
 
 bool DfsIsClass2DeauthDisable(VSMP_ADAPTER *pAd) { return pAd->DfsParameter.Class2DeauthDisable == 1; }
 
-u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
+bool DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
     const bool silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g_channel(channel);
     LOG(LOG_SEC, LOG_TRACE,
