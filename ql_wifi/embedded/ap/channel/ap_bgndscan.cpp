@@ -207,7 +207,7 @@ static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     bgnd_scan_state(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
     LOG(LOG_ANY, LOG_OFF, "Switch to channel to %d \n", pAd->BgndScanCtrl.BestChannel);
-    // without memory, the band keeps its channel until the next scan
+    // If the switch can't be queued, the band keeps its channel until the next scan.
     ignore_failure(queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.BestChannel));
     bgnd_scan_state(pAd) = BGND_SCAN_STATE_IDLE;
 }

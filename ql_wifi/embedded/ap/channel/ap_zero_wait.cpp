@@ -62,7 +62,7 @@ static void end_off_channel_cac(VSMP_ADAPTER *pAd, const char *who)
 
 static void queue_switch_to_zero_wait_channel(VSMP_ADAPTER *pAd)
 {
-    // without memory, the band keeps its channel
+    // If the switch can't be queued, the band stays on the channel that it has used during the CAC.
     ignore_failure(queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh));
 }
 

@@ -198,8 +198,9 @@ void restore_bss_widths(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     });
     // 0 stands for the channel that the band uses when the request runs. The user may set another channel before that.
     constexpr u8 where_it_is = 0;
-    if (widens) // a switch, because the wider channel may need a radar check (CAC)
-        // without memory, the band stays narrow until its next channel switch
+    // Switches the channel, because the wider channel may need a CAC. If the switch can't be queued, the band stays
+    // narrow until its next channel switch.
+    if (widens)
         ignore_failure(queue_channel_switch(pAd, &link.wdev, where_it_is));
 }
 

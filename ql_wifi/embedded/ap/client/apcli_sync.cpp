@@ -424,7 +424,7 @@ bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", entry.Channel);
     // Queues the switch for the command task. The switch stops the band, and for that it waits for the management task,
-    // on which this function runs. Without memory, the link joins again on the present channel.
+    // on which this function runs. If the switch can't be queued, the link joins again on the present channel.
     ignore_failure(queue_channel_switch(pAd, &link.wdev, entry.Channel));
     return true;
 }
