@@ -248,10 +248,10 @@ TEST(TransmitPath, PacketTakesFastPathSlowPathOrIsFreed)
     wdev.tx_pkt_ct_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8, u8) { take_it(cut_through, pAd, pkt); };
     wdev.tx_pkt_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt) {
         take_it(queued, pAd, pkt);
-        return STATUS_OK;
+        return true;
     };
 
-    const auto no_station = [](VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *) { return u8(TRUE); };
+    const auto no_station = [](VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *) { return true; };
     const struct {
         const char *what;
         std::function<void()> when;

@@ -3,14 +3,18 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mcu/cmd_register.h"
 
-void VsmpOsMemIORead(VSMP_ADAPTER *pAd, u32 offset, u32 *value) { *value = reg_read(pAd, offset); }
+int VsmpOsMemIORead(VSMP_ADAPTER *pAd, u32 offset, u32 *value)
+{
+    *value = reg_read(pAd, offset);
+    return 0;
+}
 
-Status VsmpOsRfRead(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 *value)
+int VsmpOsRfRead(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 *value)
 {
     return QlCmdRFRegAccessRead(pAd, rf_idx, offset, value);
 }
 
-void VsmpOsRfTest() {}
+int VsmpOsRfTest() { return 0; }
 
 // Other kernel modules link against these two functions. The driver supports no packet hooks, so both always fail.
 int VsmpOsTxRxHookRegister(void *) { return -1; }

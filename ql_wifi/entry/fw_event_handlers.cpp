@@ -204,7 +204,7 @@ static void ExtEventBssAcQPktNumHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event
 
 static void handle_spectrum_data(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
-    // a capture that lacks samples times out
+    // If a packet of samples is lost here, the capture never gets all its samples, and ends with a timeout.
     ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, event.payload.data(),
                                         u32(event.payload.size())));
 }
@@ -231,8 +231,8 @@ static void handle_calibration_result(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     const bool to_flash = data[0] == 1;
     hex_dump(Info.title, data, len);
     if (to_flash) {
-        // without memory, the result is not stored, and the next start calibrates again
-        ignore_failure(VSEnqueueInternalCmd(pAd, Info.command, data, len));
+        if (VSEnqueueInternalCmd(pAd, Info.command, data, len) != STATUS_OK)
+            LOG(LOG_FW, LOG_ERROR, "%s: this result is missing in the factory calibration\n", Info.title);
     } else {
         Info.keep(pAd->rlmCalCache, data, len);
         LOG(LOG_FW, LOG_TRACE, Info.kept, "EventExtEventHandler");

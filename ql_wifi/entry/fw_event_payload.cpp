@@ -92,7 +92,7 @@ static void store_pre_cal_results(VSMP_ADAPTER *pAd)
         pAd->E2pAccessMode == E2P_FLASH_MODE ||
         (pAd->E2pAccessMode == E2P_BIN_MODE &&
          vsmp_cal_write_to_bin(pAd, pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset) == STATUS_OK);
-    if (!stored || add_eeprom_calibration_flags(pAd, E2P_CAL_PRECAL) != 0)
+    if (!stored || add_eeprom_calibration_flags(pAd, E2P_CAL_PRECAL) != STATUS_OK)
         LOG(LOG_ANY, LOG_ERROR, "%s: the store did not take it\n", __func__);
     pAd->PreCalWriteOffset = 0;
     pAd->PreCalRxFdCount = 0;

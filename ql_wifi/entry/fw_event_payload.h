@@ -10,5 +10,5 @@ extern const std::span<const FW_EVENT_ROW> fw_event_payload_rows;
 
 // Appends one result of a factory calibration run to the earlier results of the run. item: PRE_CAL_*. After the last
 // result (PRE_CAL_RXFI), writes the results of the run to the calibration file, if the EEPROM image is in a file. If
-// the image is in flash, the results are not stored. Always returns 1.
+// the image is in flash, the results are not stored.
 void ExtEventPreCalStoreProc(VSMP_ADAPTER *, u32 item, std::span<const u8> payload);

@@ -151,14 +151,15 @@ int ApCli_VirtualIF_Close(NetDevice *net_dev)
 // --- start of the chip with the first open, and stop with the last close ---------------------------------------------
 static Status request_irq_line(VSMP_ADAPTER *pAd)
 {
-    const int refused = VsmpOSIRQRequest(pAd->net_dev);
-    if (refused)
-        pAd->OpenStepsDone &= ~OPEN_IRQ_LINE; // a line that was refused must not be released
-    return refused ? STATUS_FAIL : STATUS_OK;
+    if (VsmpOSIRQRequest(pAd->net_dev) == 0)
+        return STATUS_OK;
+    pAd->OpenStepsDone &= ~OPEN_IRQ_LINE; // a line that was refused must not be released
+    return STATUS_FAIL;
 }
 static Status init_irq_masks(VSMP_ADAPTER *pAd)
 {
-    return run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT) == 0 ? STATUS_OK : STATUS_FAIL;
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT);
+    return STATUS_OK;
 }
 
 // These steps run before those of kBringUp (bringup.cpp). kShutDown undoes them.
@@ -167,20 +168,20 @@ static constexpr OPEN_STEP kIrqSteps[] = {
     {.run = init_irq_masks},
 };
 
-int ql_wifi_open(NetDevice *main_dev)
+Status ql_wifi_open(NetDevice *main_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(main_dev);
     if (!pAd)
-        return -1;
+        return STATUS_FAIL;
 
     const FwOpenWatch watch(pAd);
     run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_FLAG2_CLEAR);
     if (run_open_steps(pAd, kIrqSteps) != STATUS_OK || !ql_wifi_init(pAd))
-        return -1;
+        return STATUS_FAIL;
     VS54xx_MBSS_Init(pAd);
     VS54xx_ApCli_Init(pAd);
     VSMPDrvOpen(pAd);
-    return 0;
+    return STATUS_OK;
 }
 
 void ql_wifi_close(NetDevice *main_dev)
@@ -190,18 +191,17 @@ void ql_wifi_close(NetDevice *main_dev)
         VSMPDrvClose(pAd);
 }
 
-static int handle_interface_up_down(NetDevice *net_dev, u8 up)
+static void handle_interface_up_down(NetDevice *net_dev, u8 up)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     if (!pAd)
-        return -1;
+        return;
     wdev_if_up_down(pAd, net_dev, up);
     if (greenap_get_capability(&pAd->GreenAp))
         greenap_check_when_if_down_up(pAd, &pAd->GreenAp, up);
-    return 0;
 }
-int virtual_if_up_handler(NetDevice *net_dev) { return handle_interface_up_down(net_dev, TRUE); }
-int virtual_if_down_handler(NetDevice *net_dev) { return handle_interface_up_down(net_dev, FALSE); }
+void virtual_if_up_handler(NetDevice *net_dev) { handle_interface_up_down(net_dev, TRUE); }
+void virtual_if_down_handler(NetDevice *net_dev) { handle_interface_up_down(net_dev, FALSE); }
 
 // --- send ------------------------------------------------------------------------------------------------------------
 int vs54xx_send_packets(NDIS_PACKET *pkt, NetDevice *net_dev)

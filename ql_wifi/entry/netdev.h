@@ -15,10 +15,10 @@ int ApCli_VirtualIF_Close(NetDevice *);
 
 // CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP and ..._DOWN call these functions, as members of VIRTUAL_INF_HOOK: ql_wifi_open() for
 // the first device that opens, ql_wifi_close() for the last device that closes, and the handlers for each device.
-int ql_wifi_open(NetDevice *main_dev);   // starts the chip, and creates the devices of additional BSSs and client links
-void ql_wifi_close(NetDevice *main_dev); // stops the chip; the devices stay
-int virtual_if_up_handler(NetDevice *);
-int virtual_if_down_handler(NetDevice *);
+Status ql_wifi_open(NetDevice *main_dev); // starts the chip, and creates the devices of other BSSs and of client links
+void ql_wifi_close(NetDevice *main_dev);  // stops the chip; the devices stay
+void virtual_if_up_handler(NetDevice *);
+void virtual_if_down_handler(NetDevice *);
 
 // --- send, ioctl and statistics --------------------------------------------------------------------------------------
 int vs54xx_send_packets(NDIS_PACKET *, NetDevice *);
@@ -32,5 +32,5 @@ iw_statistics *vs54xx_get_wireless_stats(NetDevice *);
 NetDevice *VsmpPhyNetDevInit(VSMP_ADAPTER *, NET_DEV_HOOK *);
 void VS54xx_MBSS_Init(VSMP_ADAPTER *);  // creates the missing devices of additional BSSs
 void VS54xx_ApCli_Init(VSMP_ADAPTER *); // creates the missing devices of client links
-void VsmpPhyNetDevExit(VSMP_ADAPTER *,
-                       NetDevice *); // removes all devices of the card; the caller frees the main device
+// Removes all devices of the card. The caller frees the main device.
+void VsmpPhyNetDevExit(VSMP_ADAPTER *, NetDevice *);

@@ -31,10 +31,10 @@ struct NET_DEV_HOOK { // callbacks and address of a new network device, for Vsmp
 };
 
 struct VIRTUAL_INF_HOOK {
-    int (*open)(NetDevice *main_dev);   // opens the card, when its first network device comes up
-    void (*close)(NetDevice *main_dev); // closes the card, when its last network device goes down
-    int (*up)(NetDevice *);
-    int (*down)(NetDevice *);
+    Status (*open)(NetDevice *main_dev); // opens the card, when its first network device comes up
+    void (*close)(NetDevice *main_dev);  // closes the card, when its last network device goes down
+    void (*up)(NetDevice *);
+    void (*down)(NetDevice *);
     NetDevice *net_dev;
 };
 

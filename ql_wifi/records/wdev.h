@@ -165,10 +165,10 @@ struct WDEV {
     BCN_BUF bcn_buf;
 
     // Data path functions for the type of the interface. Null: this type has no such function. tx_pkt_checker() returns
-    // TRUE if the packet may be sent, and sets the receiver's WCID.
-    u8 (*tx_pkt_checker)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
-    Status (*tx_pkt_handle)(VSMP_ADAPTER *, NDIS_PACKET *); // puts the packet into the software queues
-    Status (*wdev_hard_tx)(VSMP_ADAPTER *, TX_BLK *);
+    // true if the packet may be sent, and sets the receiver's WCID.
+    bool (*tx_pkt_checker)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
+    bool (*tx_pkt_handle)(VSMP_ADAPTER *, NDIS_PACKET *); // puts the packet into the software queues, or frees it
+    void (*wdev_hard_tx)(VSMP_ADAPTER *, TX_BLK *);
     int (*rx_pkt_allowed)(VSMP_ADAPTER *, RX_BLK *);
     int (*rx_unused)(VSMP_ADAPTER *, RX_BLK *);
     void (*rx_ps_handle)(VSMP_ADAPTER *, RX_BLK *);

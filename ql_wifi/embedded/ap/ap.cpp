@@ -207,11 +207,11 @@ void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
     start_radar_detection_or_zero_wait(pAd, wdev->channel);
 }
 
-Status APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+void APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 {
     WDEV *wdev = &mbss->wdev;
     const u8 idx = u8(mbss->mbss_idx);
-    const u8 stopped = MbssZeroWaitStopValidate(pAd, wdev->channel, idx);
+    const bool stopped = MbssZeroWaitStopValidate(pAd, wdev->channel, idx);
     LOG(LOG_SEC, LOG_TRACE, "===> %s(), CfgMode:%d\n", __func__, pAd->CommonCfg.CfgMode);
 
     ensure_valid_ssid(mbss);
@@ -232,7 +232,8 @@ Status APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 
     vow_mbss_init(pAd, wdev);
     update_greenap(pAd);
-    return wdev->allow_beacon ? LeadTimeForBcn(pAd, wdev) : STATUS_OK;
+    if (wdev->allow_beacon)
+        LeadTimeForBcn(pAd, wdev);
 }
 
 // --- settings that all BSSs share ------------------------------------------------------------------------------------
@@ -284,8 +285,7 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     AsicDisableSync(pAd, 0);
     reset_wcid_table(pAd);
     mbss->mbss_idx = 0;
-    // check_wdev_accepted_by_fw() reports a BSS without a beacon
-    ignore_failure(APStartUpForMbss(pAd, mbss));
+    APStartUpForMbss(pAd, mbss);
 
     apply_common_mac_settings(pAd);
     ApUpdateCapabilityAndErpIe(pAd, mbss);
@@ -372,8 +372,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
         ignore_failure(WifiSysOpen(pAd, &mbss.wdev));
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
-        // check_wdev_accepted_by_fw() reports a BSS without a beacon
-        ignore_failure(APStartUpForMbss(pAd, &mbss));
+        APStartUpForMbss(pAd, &mbss);
         APUpdateOperationMode(pAd, &mbss.wdev);
     }
     start_client_link_radios(pAd, rf);

@@ -20,11 +20,12 @@ void APStartUp(VSMP_ADAPTER *);
 void APStop(VSMP_ADAPTER *);
 void APStartUpByRf(VSMP_ADAPTER *, u8 rf);
 void APStopByRf(VSMP_ADAPTER *, u8 rf);
-// Returns true if the firmware has accepted every open BSS of these bands, else false. May sleep.
+// True: the firmware has accepted every open BSS of these bands. May sleep.
 bool are_bsses_accepted_by_fw(VSMP_ADAPTER *, u8 rf);
 
 void APStartUpForMain(VSMP_ADAPTER *);
-Status APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // returns 1 if there is no memory for the beacon, else 0
+// Starts a BSS whose interface is open. check_wdev_accepted_by_fw() tells later whether the start succeeded.
+void APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *);
 // Sets up the radio for an interface that starts: a CAC if the channel needs one, power limits, channel width, channel,
 // and radar detectors. Does nothing while a channel switch is announced, since the band restarts at the end of the
 // switch.

@@ -110,12 +110,12 @@ static void mark_roamed_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *s
         station->IsBehindNeighbourAp = TRUE;
 }
 
-u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+bool ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
 {
     ASSERT(wdev->func_idx < pAd->ApCfg.BssidNum);
     ASSERT(wdev->wdev_type == WDEV_TYPE_AP);
     if (wdev->func_idx >= MAX_MBSSID_NUM)
-        return FALSE;
+        return false;
     const WDEV *own = &pAd->ApCfg.MBSSID[wdev->func_idx].wdev;
     if (wdev != own)
         LOG(LOG_TX, LOG_ERROR, "%s(): wdev(0x%p) not equal MBSS(0x%p), func_idx=%d\n", __func__, wdev, own,
@@ -129,9 +129,9 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid
     }
     const MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, dest, wdev);
     if (!entry || entry->Sst != SST_ASSOC)
-        return FALSE;
+        return false;
     *wcid = entry->wcid;
-    return TRUE;
+    return true;
 }
 
 bool VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wdev, u8 *user_priority, u8 *que_idx)
@@ -233,7 +233,7 @@ u8 check_and_classify_tx_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx
 
 } // namespace
 
-Status APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+bool APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const u8 wcid = packet_control_block(pkt).wcid;
     u8 que_idx;
@@ -245,7 +245,7 @@ Status APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         const int gathered = gathers ? vsmp_IpAssembleHandle(pAd, receiver, pkt, que_idx) : int(IP_GATHER_NONE);
         if (gathered == IP_GATHER_TAKEN ||
             (gathered == IP_GATHER_NONE && vsmp_enq_req(pAd, pkt, que_idx, receiver, FALSE, nullptr)))
-            return STATUS_OK;
+            return true;
         freed = gathered == IP_GATHER_DROPPED;
         reason = freed ? DROP_INCOMPLETE_DATAGRAM : DROP_QUEUE_FULL;
     }
@@ -253,16 +253,15 @@ Status APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         reason == DROP_TOO_SHORT ? WCID_NONE : wcid);
     if (!freed)
         VSMPFreeNdisPacket(pAd, pkt);
-    return STATUS_FAIL;
+    return false;
 }
 
 // --- from the software queues to the chip ---------------------------------------------------------------------------
 
-static Status drop_tx_packets(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static void drop_tx_packets(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     while (NDIS_PACKET *pkt = packet_list_remove_head(&pTxBlk->TxPacketList))
         VSMPFreeNdisPacket(pAd, pkt);
-    return STATUS_FAIL;
 }
 
 static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
@@ -283,7 +282,7 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     count_tx_frame_or_drop(pAd, pTxBlk, dest);
 }
 
-Status APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+void APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const WDEV *wdev = pTxBlk->wdev;
     if (!wdev || is_tx_paused_by_channel_switch(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
@@ -310,5 +309,4 @@ Status APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         return drop_tx_packets(pAd, pTxBlk);
     }
     LOG(LOG_TX, LOG_INFO, "<--%s(%d)\n", __func__, __LINE__);
-    return STATUS_OK;
 }

@@ -11,16 +11,16 @@ struct TR_ENTRY;
 struct TX_BLK;
 struct WDEV;
 
-// Returns TRUE if the packet may be sent, and sets "wcid" to its receiver.
-u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
-// Queues the packet and returns 0, or frees the packet and returns 1.
-Status APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);
-Status APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
+// Returns true if the packet may be sent, and sets "wcid" to its receiver.
+bool ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
+// Queues the packet and returns true, or frees the packet and returns false.
+bool APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);
+void APHardTransmit(VSMP_ADAPTER *, TX_BLK *); // sends or frees the packets
 
 // Stores the packet's protocol in its control block, and returns its priority and transmit queue in the last two
 // arguments. False: the packet must be dropped.
 bool VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
-// Fills the block with the data of its packet cur_pkt. Returns false if cur_pkt is null, else true.
+// Fills the block with the data of its packet cur_pkt. False: cur_pkt is null.
 bool VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 // --- receive path (ap_receive.cpp) ----------------------------------------------------------------------------------
@@ -39,5 +39,5 @@ bool APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);
 // Counts a frame that could not be decrypted. A wrong TKIP MIC can start countermeasures.
 void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);
 // The firmware handles power save. These functions do nothing.
-u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes); // always returns 0
+void VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes);
 void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 wakes);

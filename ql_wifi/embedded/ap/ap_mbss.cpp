@@ -138,7 +138,7 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
     WDEV *wdev = &mbss->wdev;
-    ignore_failure(end_low_power_and_start_bsses(pAd)); // the caller checks the result with check_wdev_accepted_by_fw()
+    end_low_power_and_start_bsses(pAd);
     // Ends an announced channel switch before the start, which tunes the radio to the band's new channel.
     finish_announced_channel_switch(pAd, wdev);
     wdev->allow_beacon = TRUE;
@@ -156,8 +156,7 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     if (!joins)
         set_band_channel_for_zero_wait(pAd);
     const u8 channel = wdev->channel;
-    // check_wdev_accepted_by_fw() reports a BSS without a beacon
-    ignore_failure(APStartUpForMbss(pAd, mbss));
+    APStartUpForMbss(pAd, mbss);
     // If the start has changed the channel of the whole band, all BSSs need new beacons. This happens, for example,
     // when a new region lacks the old channel.
     if (wdev->channel != channel)
@@ -173,28 +172,28 @@ void open_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     start_bss_on_running_card(pAd, idx);
 }
 
-int MBSS_Open(NetDevice *net_dev)
+Status MBSS_Open(NetDevice *net_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
     if (idx < 0) {
         LOG(LOG_OS, LOG_ERROR, "%s has no network in this profile: load the driver anew\n",
             VsmpOsGetNetDevName(net_dev));
-        return -1;
+        return STATUS_INVALID;
     }
     LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", idx);
     open_bss_on_running_card(pAd, u32(idx));
     WscUUIDInit(pAd, u32(idx), FALSE);
-    return 0;
+    return STATUS_OK;
 }
 
-int MBSS_Close(NetDevice *net_dev)
+Status MBSS_Close(NetDevice *net_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
     if (idx < 0) {
         LOG(LOG_OS, LOG_ERROR, "%s - invalid Bssid %x\n", __func__, idx);
-        return -1;
+        return STATUS_INVALID;
     }
     const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
@@ -207,29 +206,29 @@ int MBSS_Close(NetDevice *net_dev)
     end_scan_and_tune_back(pAd, wdev);
     ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the BSS counts as closed even if the firmware refuses the command
     ignore_failure(WifiSysClose(pAd, wdev));
-    return 0;
+    return STATUS_OK;
 }
 
 // --- beacon timing of additional BSSs in the MAC --------------------------------------------------------------------
-int ext_mbss_hw_cr_enable(NetDevice *net_dev)
+Status ext_mbss_hw_cr_enable(NetDevice *net_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
     LOG(LOG_SEC, LOG_OFF, "##### %s, BssId = %d\n", __func__, idx);
     if (idx < 0)
-        return -1;
+        return STATUS_INVALID;
     AsicSetExtMbssEnableCR(pAd, u8(idx), TRUE);
     AsicSetMbssHwCRSetting(pAd, u8(idx), TRUE);
-    return 0;
+    return STATUS_OK;
 }
 
-int ext_mbss_hw_cr_disable(NetDevice *net_dev)
+Status ext_mbss_hw_cr_disable(NetDevice *net_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
     if (idx < 0)
-        return -1;
+        return STATUS_INVALID;
     AsicSetMbssHwCRSetting(pAd, u8(idx), FALSE);
     AsicSetExtMbssEnableCR(pAd, u8(idx), FALSE);
-    return 0;
+    return STATUS_OK;
 }

@@ -14,9 +14,9 @@ void open_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
 // Starts a BSS again in a restart. Unlike open_bss_on_running_card(), keeps the IGMP snooping state that a command has
 // set.
 void start_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
-int MBSS_Open(NetDevice *);  // returns 0, or -1 if the device has no BSS
-int MBSS_Close(NetDevice *); // returns 0, or -1 if the device has no BSS
 
-// Enable and disable an additional BSS in the MAC's registers. Both return 0, or -1 if the device has no BSS.
-int ext_mbss_hw_cr_enable(NetDevice *);
-int ext_mbss_hw_cr_disable(NetDevice *);
+// These functions return STATUS_INVALID if the device has no BSS.
+Status MBSS_Open(NetDevice *);
+Status MBSS_Close(NetDevice *);
+Status ext_mbss_hw_cr_enable(NetDevice *); // enables an additional BSS in the MAC's registers
+Status ext_mbss_hw_cr_disable(NetDevice *);

@@ -153,13 +153,13 @@ static void renew_beacons_and_bss_records(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-bool ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
+void ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const u8 channel = HcGetChannelByRf(pAd, rf), band = HcGetBandByChannel(pAd, channel);
     if (channel == 0) {
         LOG(LOG_SEC, LOG_OFF, "%sBandIdx %d Channel setting is 0\n", __func__, band);
-        return false;
+        return;
     }
     cfg.CentralChannel = channel;
     AsicSetTxStream(pAd, pAd->Antenna >> 4 & 0xF, OPMODE_AP, TRUE);
@@ -180,7 +180,6 @@ bool ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
     renew_beacons_and_bss_records(pAd, rf);
     LOG(LOG_SEC, LOG_OFF, "%s(): AP Set CentralFreq at %d(Prim=%d, HT-CentCh=%d, VHT-CentCh=%d, BBP_BW=%d)\n", __func__,
         centre, channel, cfg.CentralChannel, cfg.vht_cent_ch, bw);
-    return true;
 }
 
 void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)

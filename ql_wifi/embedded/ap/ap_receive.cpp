@@ -61,12 +61,12 @@ bool forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pk
     if (to->wdev != wdev) {
         const MBSS_ENTRY *other = bss_of(to->wdev);
         const bool reachable = !pAd->ApCfg.NoForwardingBTNBSSID && other && other->VLAN_VID == bss_of(wdev)->VLAN_VID;
-        return reachable; // TRUE: the bridge forwards the frame to the other BSS
+        return reachable; // True: the bridge forwards the frame to the other BSS
     }
     if (bss_of(wdev)->NoForwarding)
         return false;
     forward_frame_copy(pAd, wdev, pkt, to->wcid);
-    return to->IsBehindNeighbourAp; // TRUE: the bridge also forwards the frame to the neighbouring access point
+    return to->IsBehindNeighbourAp; // True: the bridge also forwards the frame to the neighbouring access point
 }
 
 bool is_sender_authorized(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
@@ -177,7 +177,7 @@ void APRxErrorHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 // --- power save, which the firmware handles -------------------------------------------------------------------------
 
-u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *, u8, u8) { return 0; }
+void VsmpPsIndicate(VSMP_ADAPTER *, const u8 *, u8, u8) {}
 void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *, u8, u8) {}
 
 void APRxPsHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)

@@ -1,5 +1,5 @@
 // Selects the state machine, and its message, for a received management or EAPOL frame. "frame" begins with the 802.11
-// header and has at least 24 bytes. All functions return FALSE if no state machine handles the frame.
+// header and has at least 24 bytes. All functions return false if no state machine handles the frame.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

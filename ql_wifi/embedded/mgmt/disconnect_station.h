@@ -23,5 +23,5 @@ void disconnect_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *ent
 
 inline void disconnect_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind, u16 reason)
 {
-    disconnect_and_delete_station(pAd, entry, kind, reason, [](int) { return true; });
+    disconnect_and_delete_station(pAd, entry, kind, reason, [](Status) { return true; });
 }

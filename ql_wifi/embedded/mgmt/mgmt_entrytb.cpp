@@ -468,7 +468,7 @@ static void deauth_and_delete_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *en
         return;
     }
     LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, to);
-    disconnect_and_delete_station(pAd, entry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
+    disconnect_and_delete_station(pAd, entry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](Status status) {
         if (status == STATUS_NO_RESOURCE)
             LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
         return true;

@@ -12,8 +12,7 @@ struct VSMP_ADAPTER;
 
 // --- frames ----------------------------------------------------------------------------------------------------------
 // Prepares a management frame for protection by the chip, if the frame needs protection. len counts the frame and the
-// TX descriptor in front of the frame. *prot becomes a PROT_* value if the frame is to be protected. Always returns
-// TRUE.
+// TX descriptor in front of the frame. *prot becomes a PROT_* value if the frame is to be protected.
 void PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *header, u32 len, u8 descriptor_len, u8 *prot);
 // Checks a received management frame, and cuts off a management MIC element at its end. False: the caller drops the
 // frame.

@@ -270,14 +270,13 @@ void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 }
 
 // --- 802.1X: all 16 BSSs, whether in use or not ---------------------------------------------------------------------
-bool SetWdevOwnIPAddr(SEC_CONFIG *sec, const char *text)
+void SetWdevOwnIPAddr(SEC_CONFIG *sec, const char *text)
 {
     u32 addr;
     if (!vsinet_aton(text, &addr))
-        return true;
+        return;
     sec->own_ip_addr = addr;
     LOG(LOG_CFG, LOG_TRACE, "own_ip_addr=%s(%x)\n", text, addr);
-    return true;
 }
 
 static void read_own_ip_address(const PROFILE &p)

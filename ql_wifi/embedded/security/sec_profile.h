@@ -14,4 +14,4 @@ void ReadWPAParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadRadiusParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadApcliSecParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 
-bool SetWdevOwnIPAddr(SEC_CONFIG *, const char *text); // always true; a text that is no IP address changes nothing
+void SetWdevOwnIPAddr(SEC_CONFIG *, const char *text); // a text that is no IP address changes nothing

@@ -13,29 +13,27 @@
 #include "ql_wifi/records/ate.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
-// header_packet_process() counts a frame and checks it for errors. 0: processing continues. RX_FRAME_FREED: the frame
-// was dropped.
-static constexpr int RX_FRAME_FREED = 2;
-static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
+// Counts a frame, and checks it for errors. False: the frame was dropped.
+static bool header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
 {
     if (pRxBlk->DataSize == 0) {
         LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", __func__);
         free_received_frame(pAd, pRxBlk, pkt);
-        return RX_FRAME_FREED;
+        return false;
     }
     count_rx_frame(pAd);
     if (ate_running(pAd)) {
         QL_ATERxDoneHandle(pAd, pRxBlk);
         pRxBlk->pHeader = nullptr; // rx_packet_process() frees the frame without reading it
-        return 0;
+        return true;
     }
     pAd->ReceivedFragmentCount++;
     if (can_skip_rx_error_check(pRxBlk) || vsmp_chk_rx_err(pAd, pRxBlk))
-        return 0;
+        return true;
     pAd->RxErrorCnt++;
     free_received_frame(pAd, pRxBlk, pkt);
     LOG(LOG_RX, LOG_TRACE, "%s(): CheckRxError!\n", __func__);
-    return RX_FRAME_FREED;
+    return false;
 }
 
 // Passes the frame to the handler for its type. The packet is no longer the caller's.
@@ -82,7 +80,7 @@ static void process_received_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKE
         free_received_frame(pAd, pRxBlk, pkt);
         return;
     }
-    if (header_packet_process(pAd, pkt, pRxBlk))
+    if (!header_packet_process(pAd, pkt, pRxBlk))
         return;
     if (pAd->RxRing[0].CutThroughRx)
         pkt = take_packet_from_token(pAd, pRxBlk);

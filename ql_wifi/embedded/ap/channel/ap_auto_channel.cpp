@@ -354,7 +354,7 @@ static void queue_switch_to_chosen_channel(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     const WDEV *wdev = requesting_wdev(pAd);
-    if (ctrl.NextChannel && wdev && queue_channel_switch(pAd, wdev, ctrl.NextChannel) != 0) {
+    if (ctrl.NextChannel && wdev && queue_channel_switch(pAd, wdev, ctrl.NextChannel) != STATUS_OK) {
         LOG(LOG_SEC, LOG_ERROR, "%s : Fail to set channel !! \n", __func__);
         return; // AutoChannelSelCheck() tries again in the next second
     }

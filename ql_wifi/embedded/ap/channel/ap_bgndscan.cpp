@@ -72,7 +72,7 @@ static void read_and_reset_busy_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *c
     REG_ACCESS list[std::size(kCounters)]{};
     for (u32 i = 0; i < std::size(list); i++)
         list[i].Address = kCounters[i].address;
-    if (QlCmdMultipleMacRegAccessRead(pAd, list, std::size(list)) != 0 || !channel)
+    if (QlCmdMultipleMacRegAccessRead(pAd, list, std::size(list)) != STATUS_OK || !channel)
         return;
     for (u32 i = 0; i < std::size(list); i++)
         channel->*kCounters[i].field = list[i].Value;
@@ -112,7 +112,7 @@ static void BackgroundScanNextChannel(VSMP_ADAPTER *pAd, u8 type)
     const bool leaves = type == BGND_SCAN_PARTIAL || scan.ScanChannel == scan.FirstChannel;
     const auto go = leaves ? move_rx_path_off_channel : move_rx_path_to_next_channel;
     // If the firmware refuses, the scan ends with the channels that were measured so far.
-    if (go(pAd, scan.ScanChannel, scan.ScanCentChannel, leaves ? away : on) != 0) {
+    if (go(pAd, scan.ScanChannel, scan.ScanCentChannel, leaves ? away : on) != STATUS_OK) {
         finish_scan_and_request_switch(pAd);
         return;
     }
@@ -207,7 +207,7 @@ static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     bgnd_scan_state(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
     LOG(LOG_ANY, LOG_OFF, "Switch to channel to %d \n", pAd->BgndScanCtrl.BestChannel);
-    // without memory, the band keeps its channel until the next scan
+    // If the switch can't be queued, the band keeps its channel until the next scan.
     ignore_failure(queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.BestChannel));
     bgnd_scan_state(pAd) = BGND_SCAN_STATE_IDLE;
 }

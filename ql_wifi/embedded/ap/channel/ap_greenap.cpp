@@ -87,7 +87,7 @@ void greenap_init(GREENAP_CTRL *ctrl)
 }
 
 void greenap_set_capability(GREENAP_CTRL *ctrl, u8 on) { ctrl->greenap_cap = on; }
-u8 greenap_get_capability(const GREENAP_CTRL *ctrl) { return ctrl->greenap_cap; }
+bool greenap_get_capability(const GREENAP_CTRL *ctrl) { return ctrl->greenap_cap; }
 
 void greenap_check_allow_status(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl)
 {

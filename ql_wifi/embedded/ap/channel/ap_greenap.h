@@ -9,7 +9,7 @@ struct WDEV;
 
 void greenap_init(GREENAP_CTRL *);
 void greenap_set_capability(GREENAP_CTRL *, u8 on);
-u8 greenap_get_capability(const GREENAP_CTRL *);
+bool greenap_get_capability(const GREENAP_CTRL *);
 // Switches Green AP on or off, for the private command "GreenAP".
 void greenap_proc(VSMP_ADAPTER *, GREENAP_CTRL *, u8 on);
 void greenap_suspend(VSMP_ADAPTER *, GREENAP_CTRL *, u32 reason); // GREENAP_REASON_*

@@ -20,6 +20,7 @@
 #include "ql_wifi/records/private_commands.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -46,7 +47,7 @@ void deauth_coexistence_stations(VSMP_ADAPTER *pAd)
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC || !entry.BssCoexistSupport ||
             HcGetBandByWdev(entry.wdev) != FIRST_BAND)
             continue;
-        disconnect_and_delete_station(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [&entry](int status) {
+        disconnect_and_delete_station(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [&entry](Status status) {
             if (status == STATUS_NO_RESOURCE) {
                 LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
                 return false;
@@ -247,13 +248,7 @@ void QBSS_LoadAlarmReset(VSMP_ADAPTER *pAd)
 
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *pAd) { HcGetQloadCtrl(pAd)->FlgQloadAlarm = FALSE; }
 
-u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *pAd)
-{
-    u8 &issued = HcGetQloadCtrl(pAd)->AlarmIssued;
-    const u8 was = issued;
-    issued = FALSE;
-    return was;
-}
+bool QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *pAd) { return std::exchange(HcGetQloadCtrl(pAd)->AlarmIssued, FALSE); }
 
 bool QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *pAd, u32 busy_time)
 {

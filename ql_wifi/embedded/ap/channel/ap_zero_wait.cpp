@@ -62,7 +62,7 @@ static void end_off_channel_cac(VSMP_ADAPTER *pAd, const char *who)
 
 static void queue_switch_to_zero_wait_channel(VSMP_ADAPTER *pAd)
 {
-    // without memory, the band keeps its channel
+    // If the switch can't be queued, the band stays on the channel that it has used during the CAC.
     ignore_failure(queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh));
 }
 
@@ -207,19 +207,19 @@ void stop_off_channel_rx(VSMP_ADAPTER *pAd)
 }
 
 // --- start of another BSS on a running band -------------------------------------------------------------------------
-u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *pAd, u8 channel, u8 apidx)
+bool MbssZeroWaitStopValidate(VSMP_ADAPTER *pAd, u8 channel, u8 apidx)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     if (!dfs.DfsZeroWaitSupport || !dfs.MbssOpening || dfs.ZeroWaitState != CAC)
-        return FALSE;
+        return false;
     LOG(LOG_SEC, LOG_TRACE, "%s():Mbss ZeroWait Stop, Mbss/CurCh=%d/%d,mbssIdx=%d,BgnStat=%ld \n", __func__, channel,
         HcGetChannelByRf(pAd, RF_CAP_5G), apidx, pAd->Mlme.BgndScanMachine.CurrState);
     dfs.ZeroWaitState = DFS_ZW_MBSS_STOP;
     DfsZeroWaitStopAction(pAd, nullptr);
-    return TRUE;
+    return true;
 }
 
-void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel)
+void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, bool stopped, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     // True: the channel has passed a CAC, at the present width of the radio.

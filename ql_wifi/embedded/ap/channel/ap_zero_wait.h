@@ -23,8 +23,8 @@ void clear_zero_wait_request(VSMP_ADAPTER *);
 
 // MbssZeroWaitStopValidate() is called before each start of a BSS, and ZeroWaitUpdateForMbss() after it. If the BSS
 // joins a running band, the CAC stops before the start, and begins again after it.
-u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // returns 1 if a CAC was running
-void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel);
+bool MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // returns true if a CAC was running
+void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, bool stopped, u8 channel);
 
 // --- called by the background scan, which uses the same receive path ------------------------------------------------
 void DfsZeroWaitTimeout(void *, void *context, void *, void *timer);

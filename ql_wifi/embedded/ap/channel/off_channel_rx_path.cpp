@@ -77,10 +77,10 @@ Status move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const 
     BfSwitch(pAd, FALSE);
     set_configured_mu_mimo_enabled(pAd, false);
     Status status = log_and_send_rx_path(pAd, lines, make_off_channel_rx_path(scan, channel, centre, PATH_START));
-    if (status == 0)
+    if (status == STATUS_OK)
         status =
             log_and_send_rx_path(pAd, lines, make_operating_rx_path(pAd->Operating[0], 2, FIRST_RX_PATHS, PATH_START));
-    if (status != 0)
+    if (status != STATUS_OK)
         restore_rx_path(pAd, lines.who);
     return status;
 }
@@ -111,11 +111,12 @@ void restore_rx_path(VSMP_ADAPTER *pAd, const char *who)
     const CHANNEL_SWITCH_CFG &radio = pAd->Operating[0];
     const u8 notice = u8(radio.TxStream * 32 + 15);
     const RX_PATH_RECORD back = make_operating_rx_path(radio, radio.TxStream, full_rx_path_mask(radio), PATH_STOP);
-    // One retry: without this command, the band would keep only half of its antennas.
-    if (log_and_send_rx_path(pAd, lines, back) != 0)
+    // Sends the command a second time if the firmware refuses it. Without this command, the band would keep only half
+    // of its antennas.
+    if (log_and_send_rx_path(pAd, lines, back) != STATUS_OK)
         ignore_failure(send_rx_path_command(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
-    ignore_failure(QlCmdBgndScanNotify(pAd, notice));
+    ignore_failure(QlCmdBgndScanNotify(pAd, notice)); // only notifies the firmware, as in move_rx_path_off_channel()
     BfSwitch(pAd, TRUE);
     set_configured_mu_mimo_enabled(pAd, true);
 }

@@ -37,7 +37,7 @@ struct RX_PATH_LOG_LINES {
 };
 bool may_move_rx_path(VSMP_ADAPTER *); // False: a factory test runs, or the radio is off
 // Tunes the second receive path to another channel. Beamforming and MU-MIMO are off until restore_rx_path(), which must
-// follow. Returns 0, or an error if the firmware refused: the path is then restored already.
+// follow. If the firmware refuses, the path is already restored when this function returns.
 Status move_rx_path_off_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
 Status move_rx_path_to_next_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
 // Returns the receive path to the operating channel. Does nothing if the path is there already.

@@ -224,8 +224,7 @@ bool ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         return false;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
-    // The caller checks whether the firmware has accepted the link's interface.
-    ignore_failure(end_low_power_and_start_bsses(pAd));
+    end_low_power_and_start_bsses(pAd);
     MATEngineInit(pAd); // MAC address translation may have found no memory when the card opened
     start_link_interface(pAd, *link);
     ApCliIfUp(pAd);
@@ -244,11 +243,11 @@ static void disconnect_link_and_wait(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 s
     const RestartLock turn(pAd); // only one thread at a time can wait for a completion
     for_each_repeater_client_of_link(pAd, link, [pAd, sub_reason](const LinkOrClient &client) {
         completion_init(client.client->Done);
-        if (request_link_or_client_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
+        if (request_link_or_client_disconnect(pAd, client.Priv, sub_reason))
             ReptWaitLinkDown(client.client);
     });
     completion_init(link.LinkDownDone);
-    if (request_link_or_client_disconnect(pAd, link.ifIndex, sub_reason) == STATUS_OK)
+    if (request_link_or_client_disconnect(pAd, link.ifIndex, sub_reason))
         wait_for_link_down(link);
 }
 

@@ -251,8 +251,7 @@ static int connect_links(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 }
 static int request_link_disconnect(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    // fails if there is no such link, or if the message queue is full
-    ignore_failure(request_link_or_client_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE));
+    request_link_or_client_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE);
     return 0;
 }
 static int create_link_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)

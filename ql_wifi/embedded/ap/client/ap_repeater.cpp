@@ -461,8 +461,7 @@ void disconnect_repeater_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_re
     if (!client)
         return;
     LOG(LOG_CFG, LOG_TRACE, "Delete (%pM) mac repeater entry\n", station);
-    // If the request fails, the client of a host on a cable is removed after the host has sent nothing for 480 s.
-    ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
+    request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason);
 }
 
 void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *pAd, const u8 *station)
@@ -523,7 +522,7 @@ static void disconnect_all_repeater_clients(VSMP_ADAPTER *pAd)
         if (!client.CliInUse)
             continue;
         completion_init(client.Done);
-        if (request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN) == STATUS_OK)
+        if (request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN))
             ReptWaitLinkDown(&client);
     }
     // The last client may not be removed yet, and the management task may still use the pools.
@@ -587,10 +586,7 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
         if (!client.CliInUse)
             continue;
-        // If a request fails, the next call repeats it 2 s later.
-        const auto disconnect = [&](u32 why) {
-            ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, why));
-        };
+        const auto disconnect = [&](u32 why) { request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, why); };
         const bool is_late = !is_authorized(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
         // Disconnects a client whose link carries no group frames. Otherwise, the link that carries them would send the
         // broadcasts of the client's host with that link's own address.
@@ -629,7 +625,7 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
             continue;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,
             SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
-        ignore_failure(start_auto_connect_scan(pAd, link)); // if this fails, the next call tries again a second later
+        start_auto_connect_scan(pAd, link); // if no scan can begin now, the next call tries again a second later
     }
 }
 

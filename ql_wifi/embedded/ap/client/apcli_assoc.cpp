@@ -188,8 +188,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     frame.add(le16(request.CapabilityInfo));
     frame.add(le16(request.ListenIntv));
     add_assoc_request_elements(pAd, who, root, frame);
-    // a request that was not sent times out like a lost one, and the link tries again
-    ignore_failure(frame.send());
+    frame.send();
     VSMPModTimer(&who.conn->AssocTimer, request.Timeout);
     who.conn->AssocState = APCLI_ASSOC_ST_WAIT_RSP;
 }

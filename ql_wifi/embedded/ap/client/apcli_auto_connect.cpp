@@ -93,7 +93,7 @@ static void switch_to_last_candidate_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &lin
         return;
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", next.Channel);
-    if (queue_channel_switch(pAd, &link.wdev, next.Channel) != 0)
+    if (queue_channel_switch(pAd, &link.wdev, next.Channel) != STATUS_OK)
         LOG(LOG_CLIENT, LOG_ERROR, "%s: no way to channel %d\n", __func__, next.Channel);
 }
 
@@ -145,21 +145,20 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
     enable_link(*link);
 }
 
-bool start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     if (link.ScanPending || !link.WantedSsidLen)
-        return false;
+        return;
     SURVEY_SSID ssid{.Length = link.WantedSsidLen};
     os_move_mem(ssid.Ssid, link.WantedSsid, link.WantedSsidLen);
     if (!ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, FALSE, &link.wdev)) {
         link.ApCliAutoConnectRunning = FALSE;
-        return false;
+        return;
     }
     link.ScanPending = link.ApCliAutoConnectRunning = TRUE;
     link.ScanAgain = FALSE;
     link.BwAdjustCnt = link.CandidateTab.Nr = 0;
     link.ScanTime = VSMP_GetCurrentSystemTime(nullptr);
-    return true;
 }
 
 void continue_auto_connect_after_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
@@ -199,8 +198,9 @@ void restore_bss_widths(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     });
     // 0 stands for the channel that the band uses when the request runs. The user may set another channel before that.
     constexpr u8 where_it_is = 0;
-    if (widens) // a switch, because the wider channel may need a radar check (CAC)
-        // without memory, the band stays narrow until its next channel switch
+    // Switches the channel, because the wider channel may need a CAC. If the switch can't be queued, the band stays
+    // narrow until its next channel switch.
+    if (widens)
         ignore_failure(queue_channel_switch(pAd, &link.wdev, where_it_is));
 }
 

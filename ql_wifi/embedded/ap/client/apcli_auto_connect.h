@@ -10,7 +10,7 @@ bool ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);
 // Called when the link could not join a network. The link tries the next network that the scan has found. After the
 // last network, automatic connect ends.
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *, WDEV *);
-bool start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // returns false if no scan can begin
+void start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // does not start a scan while another scan runs
 
 // True: automatic connect is scanning for this link, which may be disabled meanwhile. Code that ends the scan early has
 // to enable the link.

@@ -99,13 +99,13 @@ SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)
     os_move_mem(text, ssid, len < SSID_LEN_MAX ? len : SSID_LEN_MAX);
 }
 
-Status request_link_or_client_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)
+bool request_link_or_client_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)
 {
     CLIENT_CONN *conn = find_connection_by_priv(pAd, Priv);
     if (!conn)
-        return STATUS_FAIL;
+        return false;
     conn->DownSubReason = sub_reason;
     const bool queued = MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_DISCONNECT_REQ, 0, nullptr, Priv);
     MlmeWakeUp(pAd);
-    return queued ? STATUS_OK : STATUS_FAIL;
+    return queued;
 }

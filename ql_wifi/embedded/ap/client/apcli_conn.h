@@ -72,5 +72,6 @@ struct SSID_TEXT { // copy of an SSID for the log, with a null at its end
 };
 
 // Requests the management task to disconnect a link or repeater client. The slot of a repeater client is freed some
-// time later. May be called in any context. Returns 0 if the request is queued.
-Status request_link_or_client_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);
+// time later. May be called in any context. False: the connection doesn't exist, or the message queue is full. A caller
+// that waits until the connection has ended must check this.
+bool request_link_or_client_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);

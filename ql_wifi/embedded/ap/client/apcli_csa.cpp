@@ -47,7 +47,7 @@ void switch_to_root_ap_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
     if (!may_switch_for_csa(pAd, wdev, to))
         return;
     LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  Following root AP to switch channel to ch%u\n", to);
-    if (queue_channel_switch(pAd, wdev, to) != 0)
+    if (queue_channel_switch(pAd, wdev, to) != STATUS_OK)
         return;
     APCLI_ENTRY &link = link_of_wdev(pAd, wdev);
     link.CsaChannel = to;
@@ -100,7 +100,7 @@ void return_after_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
             return;
         LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", wdev.channel, old);
         // If this fails (no memory, or the card is stopping), the next call tries again.
-        if (queue_channel_switch(pAd, &wdev, old) != 0)
+        if (queue_channel_switch(pAd, &wdev, old) != STATUS_OK)
             return;
     }
     link.ReturnChannel = 0;

@@ -215,7 +215,7 @@ void scan_for_wps_pin_network_unless_paused(VSMP_ADAPTER *pAd, APCLI_ENTRY &link
         return;
     }
     wsc.ScanPause = skipped_joins;
-    link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
+    link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev);
 }
 
 // Switches the band to the channel of the network that the link joins for WPS by PIN. If the switch can't be queued,
@@ -223,7 +223,7 @@ void scan_for_wps_pin_network_unless_paused(VSMP_ADAPTER *pAd, APCLI_ENTRY &link
 void switch_to_wps_pin_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     constexpr u32 pin_join_after_switch = 39; // value of WscStatus
-    if (switch_to_wps_channel(pAd, link, channel) != 0)
+    if (switch_to_wps_channel(pAd, link, channel) != STATUS_OK)
         return;
     WSC_CTRL &wsc = link.WscControl;
     wsc.WscState = WSC_STATE_PBC_SCAN; // a scan for WPS by PIN has no state of its own

@@ -28,25 +28,25 @@ void ApCliMgtMacHeaderInit(VSMP_ADAPTER *pAd, FrameHeader *header, FrameKind kin
     MgtMacHeaderInit(pAd, header, kind, to_ds, da, pAd->ApCfg.ApCliTab[link % MAX_APCLI_NUM].wdev.if_addr, bssid);
 }
 
-u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+bool ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
-        return FALSE;
+        return false;
     const APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx];
     const MAC_TABLE_ENTRY *root = may_connect(link) ? root_ap_of(pAd, link) : nullptr;
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd) || root->EntryType != ENTRY_TYPE_APCLI_ROOT)
-        return FALSE;
+        return false;
     const bool is_group_addressed = pkt->data[0] & 1;
     if (is_group_addressed && another_link_forwards_group_frames(wdev))
-        return FALSE;
+        return false;
     const bool may_have_client = pAd->ApCfg.RepeaterEnable && !was_recently_heard_behind_root_ap(pkt->data + ADDR_LEN);
     const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
     if (sender == REPT_TX_DROP)
-        return FALSE;
+        return false;
     if (sender == REPT_TX_LINK)
         *wcid = link.RootWcid;
     packet_control_block(pkt).wdev_idx = u8(wdev->wdev_idx);
-    return TRUE;
+    return true;
 }
 
 // True: the repeater client has sent within the last 2 s. A group frame with its address is then its own frame,

@@ -14,7 +14,7 @@ enum class FrameKind : u8;
 s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // returns the index of the link with this MAC address, or -1
 inline bool isValidApCliIf(u16 idx) { return idx < 2; }
 void ApCliMgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *da, const u8 *bssid, u16 link);
-u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
+bool ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
 // Returns false if a link or repeater client of this driver has sent the frame, and the root access point has repeated
 // it. The caller then drops the frame.
 bool ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);

@@ -92,11 +92,10 @@ void set_root_ap_security(const JoinContext &j)
 
 // Disconnects the link or repeater client if the firmware has refused an entry or a key for this connection, which
 // would then receive nothing. A link joins again.
-void disconnect_if_refused(const JoinContext &j, int answer)
+void disconnect_if_refused(const JoinContext &j, Status answer)
 {
     if (answer != STATUS_OK)
-        // if the message queue is full, the link receives nothing until its next connection
-        ignore_failure(request_link_or_client_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE));
+        request_link_or_client_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
 }
 
 void install_wep_keys_and_open_port(const JoinContext &j)

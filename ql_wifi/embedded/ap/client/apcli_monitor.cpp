@@ -48,11 +48,9 @@ static void disconnect_from_root_ap(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, 
 {
     if (!link.bValid)
         return;
-    // A request that was not queued is repeated in the next second.
-    for_each_repeater_client_of_link(pAd, link, [&](const LinkOrClient &client) {
-        ignore_failure(request_link_or_client_disconnect(pAd, client.Priv, reason));
-    });
-    ignore_failure(request_link_or_client_disconnect(pAd, link.ifIndex, reason));
+    for_each_repeater_client_of_link(
+        pAd, link, [&](const LinkOrClient &client) { request_link_or_client_disconnect(pAd, client.Priv, reason); });
+    request_link_or_client_disconnect(pAd, link.ifIndex, reason);
 }
 
 static void keep_link_alive_or_disconnect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)

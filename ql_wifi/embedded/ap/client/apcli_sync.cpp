@@ -91,8 +91,7 @@ void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const LinkOrClient &who, const 
         build_vht_ies({pAd, &link.wdev, FrameKind::ProbeReq, link.wdev.channel, nullptr}, frame.room()));
     if (is_wps_window_open(link.WscControl))
         frame.advance_length(WscBuildProbeReqIE(pAd, ROLE_CLIENT, link.ifIndex, frame.room()));
-    // a request that was not sent times out like a lost one, and the link tries again
-    ignore_failure(frame.send());
+    frame.send();
 }
 
 // Clears the join record. Otherwise, the access point that was chosen in the last probe window would still be the
@@ -424,7 +423,7 @@ bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", entry.Channel);
     // Queues the switch for the command task. The switch stops the band, and for that it waits for the management task,
-    // on which this function runs. Without memory, the link joins again on the present channel.
+    // on which this function runs. If the switch can't be queued, the link joins again on the present channel.
     ignore_failure(queue_channel_switch(pAd, &link.wdev, entry.Channel));
     return true;
 }

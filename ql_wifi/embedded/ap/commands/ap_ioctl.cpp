@@ -46,7 +46,7 @@ static int mbss_remove(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     MBSS_Remove(pAd);
     return 0;
 }
-template <int (*Action)(NetDevice *)>
+template <Status (*Action)(NetDevice *)>
 static int run_net_device_action(VSMP_ADAPTER *, const IOCTL_CALL &call)
 {
     return Action(static_cast<NetDevice *>(call.data));

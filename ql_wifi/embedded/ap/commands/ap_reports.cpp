@@ -285,7 +285,7 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     add_ampdu_counters(pAd, text, band);
     if (pAd->ConditionNumberCount)
         add_mimo_condition_numbers(pAd, text);
-    if (pAd->efuse_present && eFuseGetFreeBlockCount(pAd, &free_blocks) == 0)
+    if (pAd->efuse_present && eFuseGetFreeBlockCount(pAd, &free_blocks) == STATUS_OK)
         text.add("efuseFreeNumber                 = %d\n", free_blocks);
     const int status = text.send(req);
     LOG(LOG_CFG, LOG_TRACE, "<==VSMPIoctlStatistics\n");
@@ -363,7 +363,7 @@ int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     for (u32 i = 0; i < num; i++) {
         E2P_ACCESS &access = accesses[i];
         if (access.writes) {
-            if (pAd->chipOps.eewrite && pAd->chipOps.eewrite(pAd, access.address, access.value) != 0)
+            if (pAd->chipOps.eewrite && pAd->chipOps.eewrite(pAd, access.address, access.value) != STATUS_OK)
                 return -T_EIO;
             text.add("[0x%02X]:%02X  ", access.address, access.value);
         } else {

@@ -96,7 +96,7 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
     if (move.CSCount < move.CSPeriod && ++move.CSCount < move.CSPeriod)
         return;
     if (!DfsDetRateModeCheck(pAd, RD_NORMAL_MODE))
-        // the next call queues the command again
+        // If the command can't be queued, the next call tries again: CSCount keeps its value.
         ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_DOT11H_COUNT_DOWN, nullptr, 0));
 }
 

@@ -101,7 +101,7 @@ bool DfsRadarChannelCheck(VSMP_ADAPTER *pAd)
 
 bool DfsIsClass2DeauthDisable(VSMP_ADAPTER *pAd) { return pAd->DfsParameter.Class2DeauthDisable == 1; }
 
-u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
+bool DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
     const bool silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g_channel(channel);
     LOG(LOG_SEC, LOG_TRACE,
@@ -245,7 +245,8 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
     if (!pAd->DfsParameter.DfsEnable)
         return;
     for (u8 detector = 0; detector < 2; detector++)
-        ignore_failure(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // a detector that keeps running does no harm
+        // If a detector keeps running, its reports are handled as usual.
+        ignore_failure(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0));
 }
 
 bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *pAd, u8 channel)
@@ -378,7 +379,7 @@ static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 static void request_dfs_restart(VSMP_ADAPTER *pAd)
 {
     pAd->DfsParameter.RestartWanted = TRUE;
-    // while RestartWanted is set, the command is queued again each second
+    // DfsRetryAndCountDownSwitch() repeats the request each second while RestartWanted is set.
     ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_DFS_RESTART, nullptr, 0));
 }
 

@@ -14,10 +14,10 @@ void DfsParamInit(VSMP_ADAPTER *); // resets the state of radar detection; setti
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
 void DfsSetCalibration(VSMP_ADAPTER *, u8 off);
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);
-// Returns 1 if the interface's configured bandwidth doesn't fit on the channel.
-u8 WrapDfsByPassChannel(VSMP_ADAPTER *, const WDEV *, u8 channel);
-// Returns 1 if the firmware has to skip the TX calibration when it tunes the radio to this channel.
-u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);
+// True: the interface's configured bandwidth doesn't fit on the channel.
+bool WrapDfsByPassChannel(VSMP_ADAPTER *, const WDEV *, u8 channel);
+// True: the firmware has to skip the TX calibration when it tunes the radio to this channel.
+bool DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);
 
 void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
@@ -71,7 +71,7 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);
 // The radio may differ from the band's settings: it is not tuned again when an interface closes, or when a client link
 // opens on a running band.
 DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
-// Sends a command to a radar detector. control: RDD_CTRL_*. Returns 0 or the error of the command.
+// Sends a command to a radar detector. control: RDD_CTRL_*.
 Status qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
 // Allows the band to send data again after radar. If the firmware refuses, or if the band has to restart first, the
 // command is sent later: the driver tries again each second.

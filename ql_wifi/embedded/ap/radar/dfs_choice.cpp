@@ -74,7 +74,7 @@ u8 max_bandwidth_on_5g(VSMP_ADAPTER *pAd)
     return widest;
 }
 
-u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+bool WrapDfsByPassChannel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return is_barred_for_bandwidth(FOR_BYPASS, configured_bandwidth(wdev), DfsGetSysParameters(pAd)->RDRegion, channel);
 }

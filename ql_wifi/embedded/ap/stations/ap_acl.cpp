@@ -62,7 +62,7 @@ void ApUpdateAccessControlList(VSMP_ADAPTER *pAd, u8 bss_idx)
         }
         LOG(LOG_SEC, LOG_ERROR, "ASSOC - Send DISASSOC  Reason = %d frame  TO %x %x %x %x %x %x \n",
             REASON_NOT_ADMITTED, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
-        disconnect_and_delete_station(pAd, pEntry, FrameKind::Disassoc, REASON_NOT_ADMITTED, [](int) {
+        disconnect_and_delete_station(pAd, pEntry, FrameKind::Disassoc, REASON_NOT_ADMITTED, [](Status) {
             VsmpusecDelay(DISASSOC_DELAY_US);
             return true;
         });

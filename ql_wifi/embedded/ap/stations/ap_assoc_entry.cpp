@@ -200,7 +200,7 @@ static void store_station_capabilities(AssocContext &j)
         mark_station_as_non_ht(j);
 }
 
-static u8 supports_explicit_beamforming(const AssocContext &j)
+static bool supports_explicit_beamforming(const AssocContext &j)
 {
     const CHIP_OPS &ops = j.pAd->chipOps;
     if (uses_vht(j))

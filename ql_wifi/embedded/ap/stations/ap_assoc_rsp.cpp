@@ -88,7 +88,7 @@ void append_supported_rates_element(Response &response, const WDEV *wdev, bool o
 bool begin_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
                           const ASSOC_RESULT &answer, Response *response)
 {
-    if (os_alloc_mem(pAd, &response->frame, MGMT_DMA_BUFFER_SIZE))
+    if (os_alloc_mem(pAd, &response->frame, MGMT_DMA_BUFFER_SIZE) != STATUS_OK)
         return false;
     const MBSS_ENTRY *mbss = bss_of(wdev);
     const bool offers_wps = mbss->WscControl.WscConfMode && is_wps_allowed(mbss->WscControl);

@@ -92,7 +92,10 @@ static bool Set_OwnIPAddr_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     SEC_CONFIG *sec = sec_config_of_request(pAd);
     u32 addr;
-    return sec && vsinet_aton(text, &addr) && SetWdevOwnIPAddr(sec, text);
+    if (!sec || !vsinet_aton(text, &addr))
+        return false;
+    SetWdevOwnIPAddr(sec, text);
+    return true;
 }
 
 static bool Set_IappPID_Proc(VSMP_ADAPTER *pAd, char *text)

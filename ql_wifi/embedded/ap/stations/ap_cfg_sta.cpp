@@ -41,7 +41,7 @@ static void deauth_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *
 {
     constexpr u32 deauth_delay_us = 5000; // time to send the frame before the station's entry is deleted
     LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, pEntry->Addr);
-    disconnect_and_delete_station(pAd, pEntry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
+    disconnect_and_delete_station(pAd, pEntry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](Status status) {
         if (status == STATUS_OK)
             VsmpusecDelay(deauth_delay_us);
         else

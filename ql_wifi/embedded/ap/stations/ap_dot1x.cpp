@@ -51,7 +51,7 @@ bool uses_dot1x(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
            bss_of_station_or_main(pAd, pEntry).wdev.SecConfig.IEEE8021X == 1;
 }
 
-bool DOT1X_InternalCmdAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry, u8 command)
+void DOT1X_InternalCmdAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry, u8 command)
 {
     const MBSS_ENTRY &mbss = bss_of_station_or_main(pAd, pEntry);
     u8 source[ADDR_LEN];
@@ -61,20 +61,16 @@ bool DOT1X_InternalCmdAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry, u
 
     InternalCommand element{.id = 0xDD, .length = sizeof element - 2, .command = command};
     os_move_mem(element.oui, VENDOR_OUI, sizeof element.oui);
-    if (!send_to_dot1x_daemon(pAd, mbss, source, &element, sizeof element))
-        return false;
-    LOG(LOG_SEC, LOG_TRACE, "%s done. (cmd=%d)\n", __func__, command);
-    return true;
+    if (send_to_dot1x_daemon(pAd, mbss, source, &element, sizeof element))
+        LOG(LOG_SEC, LOG_TRACE, "%s done. (cmd=%d)\n", __func__, command);
 }
 
-bool DOT1X_EapTriggerAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+void DOT1X_EapTriggerAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     constexpr u8 eapol_start[4] = {1, 1, 0, 0};
     if (!uses_dot1x(pAd, pEntry))
-        return true;
+        return;
     const u8 *a = pEntry->Addr;
-    if (!send_to_dot1x_daemon(pAd, bss_of_station_or_main(pAd, pEntry), a, eapol_start, sizeof eapol_start))
-        return false;
-    LOG(LOG_SEC, LOG_TRACE, "Notify 8021.x daemon to trigger EAP-SM for this sta(%pM)\n", a);
-    return true;
+    if (send_to_dot1x_daemon(pAd, bss_of_station_or_main(pAd, pEntry), a, eapol_start, sizeof eapol_start))
+        LOG(LOG_SEC, LOG_TRACE, "Notify 8021.x daemon to trigger EAP-SM for this sta(%pM)\n", a);
 }

@@ -178,7 +178,7 @@ void deauth_or_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     }
     LOG(LOG_SEC, LOG_WARN, "Send DEAUTH - Reason = %d frame  TO %x %x %x %x %x %x \n", REASON_LEAVING, a[0], a[1], a[2],
         a[3], a[4], a[5]);
-    disconnect_and_delete_station(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [](int status) {
+    disconnect_and_delete_station(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [](Status status) {
         if (status == STATUS_NO_RESOURCE)
             LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
         return status != STATUS_NO_RESOURCE; // false: the entry stays, and the next second tries again

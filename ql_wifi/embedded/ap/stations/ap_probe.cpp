@@ -73,7 +73,7 @@ bool is_bss_serving_on_channel(const WDEV &wdev, u8 channel)
 bool send_probe_response_twice(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
 {
     u8 *frame;
-    if (os_alloc_mem(pAd, &frame, MGMT_DMA_BUFFER_SIZE))
+    if (os_alloc_mem(pAd, &frame, MGMT_DMA_BUFFER_SIZE) != STATUS_OK)
         return false;
     WDEV *wdev = &mbss->wdev;
     FrameHeader header;

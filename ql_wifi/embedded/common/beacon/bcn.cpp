@@ -70,14 +70,14 @@ void bcn_buf_deinit(VSMP_ADAPTER *pAd, BCN_BUF *buf)
     buf->tim_buf.bTimSntReq = FALSE;
 }
 
-Status LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
+void LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!can_send_beacons(wdev))
-        return STATUS_OK;
+        return;
     LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, WDEV_WITH_BCN_ABILITY\n", __func__, wdev->OmacIdx);
     if (bcn_buf_init(pAd, wdev) != STATUS_OK) {
         LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, bcn_buf_init fail\n", __func__, wdev->OmacIdx);
-        return STATUS_FAIL;
+        return;
     }
     // The radio can't begin a scan while the lock is held. If it already visits other channels, the beacons start when
     // it returns.
@@ -85,7 +85,6 @@ Status LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
     wdev->bcn_buf.bBcnSntReq = !pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
     up(pAd->SwitchLock);
-    return STATUS_OK;
 }
 
 bool BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *wdev)

@@ -206,7 +206,7 @@ static u32 bss_idx_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 
 static Status open_card_and_init_wps_uuid(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &inf)
 {
-    if (inf.open(pAd->net_dev) != 0) {
+    if (inf.open(pAd->net_dev) != STATUS_OK) {
         LOG(LOG_CFG, LOG_TRACE, "ql_wifi_open return fail!\n");
         return STATUS_FAIL;
     }

@@ -119,8 +119,8 @@ static void send_bss_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     const Status status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, req.BssInfo); });
     const bool is_link = req.pWdev->wdev_type == WDEV_TYPE_APCLI;
     const bool removes = req.BssInfo.State < BSS_INFO_STATE_ACTIVE;
-    if (status != STATUS_OK && is_link && !removes) // if the disconnect request fails, nothing else can disconnect it
-        ignore_failure(request_link_or_client_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE));
+    if (status != STATUS_OK && is_link && !removes)
+        request_link_or_client_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE);
 }
 
 static void send_wifisys_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)

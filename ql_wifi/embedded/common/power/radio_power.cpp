@@ -135,7 +135,7 @@ void handle_close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)
     if (pAd->VirtualIfCnt <= 1) // the last open device closes, and the card with it
         return QLRegainChipOwnership(pAd);
     // if the card is still in low power after this call, the next open or close of a device tries again
-    ignore_failure(end_low_power_and_start_bsses(pAd));
+    end_low_power_and_start_bsses(pAd);
     queue_stop(closes);
 }
 

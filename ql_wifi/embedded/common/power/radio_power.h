@@ -11,7 +11,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
 Status QLMlmeLpExit(VSMP_ADAPTER *); // ends low power and switches the radios on, but starts no BSS
 // Ends low power, switches the radios on and starts the BSSs. False: the chip is still in low power, or a BSS did not
 // start.
-[[nodiscard]] bool end_low_power_and_start_bsses(VSMP_ADAPTER *);
+bool end_low_power_and_start_bsses(VSMP_ADAPTER *);
 // Takes ownership of the chip when the card closes. Sends no firmware command, because firmware commands may be
 // disabled since low power began.
 void QLRegainChipOwnership(VSMP_ADAPTER *);

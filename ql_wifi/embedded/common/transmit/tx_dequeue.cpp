@@ -99,8 +99,7 @@ bool send_next_packet(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used
         if (!sends)
             LOG(LOG_TX, LOG_ERROR, "%s():ERR! pTxBlk->wdev=%p, wdev_hard_tx=%p\n", "VSMPDeQueuePacket", wdev, nullptr);
         BhLock ring{pAd->fp_ring_lock};
-        // the function sends or frees the packets
-        ignore_failure((sends ? wdev->wdev_hard_tx : APHardTransmit)(pAd, &blk));
+        (sends ? wdev->wdev_hard_tx : APHardTransmit)(pAd, &blk);
         if (wdev)
             *rings_used |= 1u << HcGetTxRingIdx(pAd, wdev);
     }

@@ -65,8 +65,7 @@ static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTR
         return false;
     }
     if (wdev->tx_pkt_handle) {
-        // the function queues or frees the packet
-        ignore_failure(wdev->tx_pkt_handle(pAd, pkt));
+        wdev->tx_pkt_handle(pAd, pkt);
     } else {
         LOG(LOG_OS, LOG_ERROR, "%s():tx_pkt_handle not assigned!", "wdev_tx_pkts");
         VSMPFreeNdisPacket(pAd, pkt);

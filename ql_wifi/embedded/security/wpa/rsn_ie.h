@@ -13,7 +13,7 @@ enum : u16 { RSN_CAP_PREAUTH = 0x01, RSN_CAP_MFPR = 0x40, RSN_CAP_MFPC = 0x80 };
 // Builds the elements that an interface sends, in RSNE_Type, RSNE_EID, RSNE_Len and RSNE_Content. Index 0 is for WPA,
 // index 1 for RSN. An RSNE_Type of 0 means that there is no such element.
 void WPAMakeRSNIE(u32 wdev_type, SEC_CONFIG *);
-void PMF_MakeRsnIeGMgmtCipher(SEC_CONFIG *, u32 slot, u32 *len); // appends the BIP cipher suite; always TRUE
+void PMF_MakeRsnIeGMgmtCipher(SEC_CONFIG *, u32 slot, u32 *len); // appends the BIP cipher suite
 
 enum : u32 { // parts of a WPA or RSN element
     RSNIE_GROUP_CIPHER = 0,

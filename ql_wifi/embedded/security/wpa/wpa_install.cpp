@@ -100,9 +100,7 @@ void close_port_and_queue_disconnect(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
         vsmp_tx_swq_exit(pAd, wcid);
     }
     if (is_root_ap(&entry)) { // our link or repeater client disconnects, and then associates again
-        // if the message queue is full, ApCliIfMonitor() disconnects the link after 30 s
-        ignore_failure(
-            request_link_or_client_disconnect(pAd, priv_of_root_ap_entry(&entry), APCLI_DISCONNECT_SUB_NONE));
+        request_link_or_client_disconnect(pAd, priv_of_root_ap_entry(&entry), APCLI_DISCONNECT_SUB_NONE);
         return;
     }
     DEAUTH_REQ request{.Reason = REASON_UNSPECIFIED};

@@ -25,7 +25,7 @@ void WpaDeriveGTK(const u8 *gmk, const u8 *gnonce, const u8 *aa, u8 *gtk, u32 le
 // Writes 32 random bytes, for a nonce or a group master key. "mac" is ignored.
 void GenRandom(VSMP_ADAPTER *, const u8 *mac, u8 *out);
 
-// Calculates the PMK from a passphrase. Returns false if the passphrase or the SSID is too long, else true.
+// Calculates the PMK from a passphrase. False: the passphrase or the SSID is too long.
 bool WPAPasswordHash(const char *passphrase, const u8 *ssid, u32 ssid_len, u8 *pmk);
 // Converts a passphrase of 8 to 63 characters to a PMK, or reads the PMK itself from 64 hexadecimal digits. False: the
 // text is neither, and the PMK is unchanged.

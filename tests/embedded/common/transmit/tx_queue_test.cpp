@@ -141,7 +141,7 @@ TEST_F(TxQueue, DroppedPacketIsLoggedWithItsReason)
         tr.PortSecured = c.open ? PORT_SECURED : PORT_NOT_SECURED;
         const std::string text = "drop_reason=" + std::to_string(c.reason) + "!";
         const auto before = board.kernel.countLogged(text);
-        EXPECT_EQ(c.reason >= 0, APSendPacket(pAd, packet(c.frame, c.wcid))) << c.what;
+        EXPECT_EQ(c.reason < 0, APSendPacket(pAd, packet(c.frame, c.wcid))) << c.what;
         EXPECT_EQ(c.reason >= 0, board.kernel.countLogged(text) > before) << c.what;
     }
     DebugLevel = level;
@@ -156,7 +156,7 @@ TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
     const Bytes frame = station_frame(2000, 0x33);
     Bytes body;
     const auto join = [&] {
-        ASSERT_EQ(0, APSendPacket(pAd, packet(frame)));
+        ASSERT_TRUE(APSendPacket(pAd, packet(frame)));
         const auto pieces = sendQueuedPackets();
         ASSERT_EQ(3u, pieces.size());
         body.clear();
@@ -186,12 +186,12 @@ TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
 
     // With a block-ack session frames are not fragmented, because retransmissions cost little.
     board.station.TXBAbitmap = 1;
-    ASSERT_EQ(0, APSendPacket(pAd, packet(frame)));
+    ASSERT_TRUE(APSendPacket(pAd, packet(frame)));
     EXPECT_EQ(1u, sendQueuedPackets().size());
 
     Bytes to_all = station_frame(1100, 0x33);
     std::fill_n(to_all.begin(), 6, u8(0xFF));
-    ASSERT_EQ(0, APSendPacket(pAd, packet(to_all, GROUP)));
+    ASSERT_TRUE(APSendPacket(pAd, packet(to_all, GROUP)));
     const auto group = sendQueuedPackets();
     ASSERT_EQ(1u, group.size());
     Bytes header = {0x08, 0x02, 0, 0};
@@ -215,34 +215,34 @@ TEST_F(TxQueue, IpFragmentsAreSentOnlyAsAWholeDatagram)
         return packet(frame);
     };
     const auto send = [&](NDIS_PACKET *pkt) { return APSendPacket(pAd, pkt); };
-    EXPECT_EQ(0, send(fragment(1, 0, 1480, true)));
-    EXPECT_EQ(0, send(fragment(1, 0, 1480, true, 7))) << "another receiver's, by chance with the same number";
+    EXPECT_TRUE(send(fragment(1, 0, 1480, true)));
+    EXPECT_TRUE(send(fragment(1, 0, 1480, true, 7))) << "another receiver's, by chance with the same number";
     NDIS_PACKET *short_one = fragment(9, 0, 8, true);
     EXPECT_TRUE(needs_software_queue(pAd, &wdev, short_one)) << "the short ones must find the others";
     VSMPFreeNdisPacket(pAd, short_one);
     EXPECT_EQ(0u, sendQueuedPackets().size());
-    EXPECT_EQ(0, send(fragment(1, 1480, 1480, true)));
-    EXPECT_EQ(0, send(fragment(1, 2960, 100, false)));
+    EXPECT_TRUE(send(fragment(1, 1480, 1480, true)));
+    EXPECT_TRUE(send(fragment(1, 2960, 100, false)));
     EXPECT_EQ(3u, sendQueuedPackets().size());
-    EXPECT_EQ(1, send(fragment(1, 2960, 100, false, 7))) << "one is missing: all go";
+    EXPECT_FALSE(send(fragment(1, 2960, 100, false, 7))) << "one is missing: all go";
     EXPECT_EQ(0u, pAd->IpAssembleNum);
 
-    EXPECT_EQ(0, send(fragment(4, 0, 1376, true)));
-    EXPECT_EQ(0, send(fragment(4, 1376, 104, true))) << "a narrow way has cut the fragments once more";
-    EXPECT_EQ(0, send(fragment(4, 1480, 1376, true)));
-    EXPECT_EQ(0, send(fragment(4, 2856, 104, true)));
-    EXPECT_EQ(0, send(fragment(4, 2960, 100, false)));
+    EXPECT_TRUE(send(fragment(4, 0, 1376, true)));
+    EXPECT_TRUE(send(fragment(4, 1376, 104, true))) << "a narrow way has cut the fragments once more";
+    EXPECT_TRUE(send(fragment(4, 1480, 1376, true)));
+    EXPECT_TRUE(send(fragment(4, 2856, 104, true)));
+    EXPECT_TRUE(send(fragment(4, 2960, 100, false)));
     EXPECT_EQ(5u, sendQueuedPackets().size());
 
-    EXPECT_EQ(1, send(fragment(2, 2400, 2400, false))) << "nobody waits for it";
-    EXPECT_EQ(0, send(fragment(2, 1480, 100, false))) << "the first one may have left before any was held";
+    EXPECT_FALSE(send(fragment(2, 2400, 2400, false))) << "nobody waits for it";
+    EXPECT_TRUE(send(fragment(2, 1480, 100, false))) << "the first one may have left before any was held";
     EXPECT_EQ(1u, sendQueuedPackets().size());
-    EXPECT_EQ(0, send(fragment(3, 0, 0, true))) << "without payload it is no fragment";
+    EXPECT_TRUE(send(fragment(3, 0, 0, true))) << "without payload it is no fragment";
     for (u8 id = 0; id < 70; id++)
-        ignore_failure(send(fragment(id, 0, 8, true)));
+        send(fragment(id, 0, 8, true));
     EXPECT_EQ(64u, pAd->IpAssembleNum);
     for (u32 i = 0; i < 3 * TX_SWQ_SIZE; i++)
-        ignore_failure(send(fragment(1, u16(8 * i), 8, true)));
+        send(fragment(1, u16(8 * i), 8, true));
     EXPECT_GE(TX_SWQ_SIZE, board.packetsAlive() - packets) << "a datagram without an end";
 }
 

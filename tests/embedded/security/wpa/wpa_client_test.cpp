@@ -26,11 +26,11 @@ struct WpaClientLink : testing::Test {
     MAC_TABLE_ENTRY ap_entry{};
     static inline std::vector<EapolKey> sent;
 
-    static Status storeSentKeyFrame(VSMP_ADAPTER *adapter, NDIS_PACKET *pkt)
+    static bool storeSentKeyFrame(VSMP_ADAPTER *adapter, NDIS_PACKET *pkt)
     {
         sent.push_back(*reinterpret_cast<EapolKey *>(pkt->data + ETHERNET_LEN));
         VSMPFreeNdisPacket(adapter, pkt);
-        return STATUS_OK;
+        return true;
     }
 
     void SetUp() override
