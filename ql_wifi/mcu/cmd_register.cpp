@@ -116,13 +116,15 @@ Status CmdIOWrite32(VSMP_ADAPTER *pAd, u32 address, u32 value)
     return QlCmdMultipleMacRegAccessWrite(pAd, &access, 1);
 }
 
-u32 CmdIORead32(VSMP_ADAPTER *pAd, u32 address, u32 *value)
+Status CmdIORead32(VSMP_ADAPTER *pAd, u32 address, u32 *value)
 {
     if (pAd->ctl.fw_state != FW_STATE_RUNNING)
-        return u32(CmdInitAccessRegRead(pAd, address, value));
+        return CmdInitAccessRegRead(pAd, address, value);
     REG_ACCESS access{address, 0};
-    ignore_failure(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // if this read fails, the caller gets the value 0
-    return *value = access.Value;
+    const Status status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1);
+    if (status == STATUS_OK)
+        *value = access.Value;
+    return status;
 }
 
 struct InitRegister {
