@@ -251,14 +251,17 @@ Status restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // Ends a running CAC. Otherwise, the firmware would keep the band silent for good. The radio is switched off until the
-// firmware has dropped the frames that it has held back: they would be sent on the unchecked channel. The access
-// point's start begins a new CAC.
+// firmware has dropped the frames that it has held back: they would be sent on the unchecked channel. If the radio
+// can't be switched off, the CAC goes on, and the test does not start. The access point's start begins a new CAC.
 Status end_running_cac(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_5g(pAd);
     const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
     if (is_silent)
-        ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
+        if (const Status refused =
+                send_with_one_retry([=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF); });
+            refused != STATUS_OK)
+            return refused;
     if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, band, 0) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "end_radar_check: the check of the channel goes on\n");
     pAd->DfsParameter.CacRefused = FALSE;
