@@ -31,7 +31,7 @@ void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
     if (!pAd->chipOps.ChipSwitchChannel)
         LOG(LOG_HW, LOG_ERROR, "For this chip, no specified channel switch function!");
-    else if (pAd->chipOps.ChipSwitchChannel(pAd, cfg) != 0) {
+    else if (pAd->chipOps.ChipSwitchChannel(pAd, cfg) != STATUS_OK) {
         if (!cfg.bScan)
             pAd->TunedBands &= u8(~(1 << cfg.BandIdx));
         return;
@@ -43,7 +43,7 @@ void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 
 } // namespace
 
-Status send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
+void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
 {
     const u8 is_5g = is_5g_channel(cfg);
     u8 bounds[3] = {}; // power limits for 4, 3 and 2 transmit paths; 0 if the back-off file has no row for the channel
@@ -64,7 +64,7 @@ Status send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enab
     }
     for (u32 i = 0; i < BF_BACKOFF_NUM; i++)
         LOG(LOG_FW, LOG_INFO, "aucTxPwrFccBfOnCase[%d]: 0x%x ", i, on[i]);
-    return CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off);
+    ignore_failure(CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off));
 }
 
 // Switches the channel. While the radio visits other channels for a scan, the BSSs of its band send no beacons: a
@@ -78,16 +78,15 @@ void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     down(pAd->SwitchLock);
     // bss: an open BSS of the band if this switch begins or ends a scan, otherwise null
     WDEV *bss = cfg.bScan != last.bScan ? first_open_bss(pAd, cfg.BandIdx) : nullptr;
-    // AsicDisableBcnSntReq() and AsicEnableBcnSntReq() never fail: they only queue a request for each beacon.
     if (bss && cfg.bScan)
-        ignore_failure(AsicDisableBcnSntReq(pAd, bss));
-    // Waits until all queued requests have run, also those that stop the beacons of a BSS that has just closed. If this
-    // fails, the scan begins nevertheless.
+        AsicDisableBcnSntReq(pAd, bss);
+    // Waits until all queued requests have run, also those that stop the beacons of a BSS that has just closed. If the
+    // wait fails, the scan begins nevertheless.
     if (cfg.bScan && !last.bScan)
         ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     switch_channel(pAd, cfg);
     if (bss && !last.bScan)
-        ignore_failure(AsicEnableBcnSntReq(pAd, bss));
+        AsicEnableBcnSntReq(pAd, bss);
     up(pAd->SwitchLock);
 }
 
@@ -101,18 +100,16 @@ Status ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
         cfg.Bw = BW_160;
 
     const Status status = send_with_one_retry([&] { return QlCmdChannelSwitch(pAd, cfg); });
-    if (status != 0) {
+    if (status != STATUS_OK) {
         LOG(LOG_HW, LOG_OFF, "%s(): the firmware did not switch to channel %d (centre %d), status %d", __func__,
             cfg.ControlChannel, cfg.CentralChannel, status);
         return status;
     }
     if (!cfg.bScan)
-        // a failure does no harm: the channel switch has already set the same paths
-        ignore_failure(QlCmdSetTxRxPath(pAd, &cfg));
+        ignore_failure(QlCmdSetTxRxPath(pAd, &cfg)); // the channel switch has already set the same paths
     pAd->TunedChannel[cfg.BandIdx % HDEV_BAND_NUM] = cfg.CentralChannel;
 
-    // If this fails, the firmware keeps the previous power limits of beamformed frames.
     if (!ate_running(pAd))
-        ignore_failure(send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx]));
+        send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx]);
     return STATUS_OK;
 }

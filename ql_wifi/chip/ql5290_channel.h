@@ -5,6 +5,7 @@
 #include "ql_wifi/records/adapter.h"
 
 void QlAsicSwitchChannel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
-// Sends the channel's power limits for beamformed frames to the firmware. on = 0 removes the limits.
-Status send_bf_backoff(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 on);
-Status ql5290_switch_channel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG); // returns 0 if the firmware confirmed the switch
+// Sends the channel's power limits for beamformed frames to the firmware. on = 0 removes the limits. If the firmware
+// refuses the limits, it keeps the previous ones.
+void send_bf_backoff(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 on);
+Status ql5290_switch_channel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);

@@ -59,12 +59,12 @@ constexpr u16 kCalFreeOffsets[] = {
 constexpr std::span<const u16> kNeverBlank{kCalFreeOffsets, 70};
 static_assert(std::size(kCalFreeOffsets) == 81);
 
-// Returns 0 on success, 1 if no eFuse block contains the offset, and EFUSE_NO_ANSWER if the firmware doesn't answer.
+// Returns STATUS_FAIL if no eFuse block contains the offset, and EFUSE_NO_ANSWER if the firmware doesn't answer.
 Status read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
 {
     u16 word = 0;
     const Status status = vsmp_ee_efuse_read16(pAd, offset & ~1, &word);
-    if (status == 0)
+    if (status == STATUS_OK)
         *value = u8(offset & 1 ? word >> 8 : word);
     return status;
 }
@@ -201,7 +201,7 @@ void ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
     ql5290_scs_write_thresholds(pAd);
 }
 
-Status QL5290BBPInit(VSMP_ADAPTER *pAd)
+void QL5290BBPInit(VSMP_ADAPTER *pAd)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     LOG(LOG_HW, LOG_ERROR, "%s():BBP Initialization.....", __func__);
@@ -211,7 +211,6 @@ Status QL5290BBPInit(VSMP_ADAPTER *pAd)
             band == 0 || cfg.dbdc_mode, cfg.dbdc_mode, band, pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.Bw,
             cfg.CentralChannel, cfg.Channel, 0, pAd->Antenna >> 4 & 0xF);
     LOG(LOG_HW, LOG_ERROR, "%s() todo ", __func__);
-    return STATUS_OK;
 }
 
 void ql5290_rf_init(VSMP_ADAPTER *) {}
@@ -285,7 +284,7 @@ bool ql5290_check_is_cal_free_ic(VSMP_ADAPTER *pAd)
 {
     for (const u16 offset : kNeverBlank) {
         u8 value = 0;
-        if (read_efuse_byte(pAd, offset, &value) != 0 || value == 0)
+        if (read_efuse_byte(pAd, offset, &value) != STATUS_OK || value == 0)
             return false;
     }
     return true;
@@ -308,17 +307,17 @@ bool ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
     return true;
 }
 
-int ql5290_check_cal_free_merge(VSMP_ADAPTER *pAd)
+Status ql5290_check_cal_free_merge(VSMP_ADAPTER *pAd)
 {
     for (const u16 offset : kCalFreeOffsets) {
         u8 value = 0;
         const Status status = read_efuse_byte(pAd, offset, &value);
-        if (status == EFUSE_NO_ANSWER)
-            return EFUSE_NO_ANSWER;
-        if (status != 0 || value != pAd->e2p_buffer[offset])
-            return 0;
+        if (status != STATUS_OK)
+            return status;
+        if (value != pAd->e2p_buffer[offset])
+            return STATUS_FAIL;
     }
-    return 1;
+    return STATUS_OK;
 }
 
 void ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)
@@ -347,7 +346,7 @@ void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
     const char(&reason)[32] = reasons[n9 + (n9 && cr4)];
     beat.Stopped = 1;
     LOG(LOG_HW, LOG_OFF, "[%s]:%s", VsmpOsGetNetDevName(pAd->net_dev), reason);
-    // the command only prints the firmware's log
+    // If there is no memory for this command, only the firmware's log is missing.
     ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_HEART_BEAT_LOST, reason, sizeof(reason)));
 }
 

@@ -15,7 +15,7 @@ void ql5290_fw_prepare(VSMP_ADAPTER *);
 
 // --- initialization --------------------------------------------------------------------------------------------
 void ql5290_init_mac_cr(VSMP_ADAPTER *);
-Status QL5290BBPInit(VSMP_ADAPTER *);
+void QL5290BBPInit(VSMP_ADAPTER *);
 void ql5290_rf_init(VSMP_ADAPTER *);
 void ql5290_bbp_adjust(VSMP_ADAPTER *, u8 channel);
 // antenna: number of transmit paths << 4 | number of receive paths
@@ -27,9 +27,9 @@ u8 ql5290_get_rf_ic_by_band(VSMP_ADAPTER *, u32 band); // returns RF_CAP_*
 bool ql5290_check_is_cal_free_ic(VSMP_ADAPTER *); // returns true if the eFuse contains factory calibration
 // Copies the factory calibration from the eFuse to the EEPROM image in memory. Returns true on success.
 bool ql5290_cal_free_data_get(VSMP_ADAPTER *);
-// Returns 1 if the EEPROM image in memory contains the eFuse's calibration, 0 if not, and EFUSE_NO_ANSWER if the
-// firmware doesn't answer.
-int ql5290_check_cal_free_merge(VSMP_ADAPTER *);
+// Returns STATUS_OK if the EEPROM image in memory contains the calibration of the eFuse, STATUS_FAIL if not, and
+// EFUSE_NO_ANSWER if the firmware doesn't answer.
+Status ql5290_check_cal_free_merge(VSMP_ADAPTER *);
 // payload: a CMD_EFUSE_BUFFER_MODE. The function fills in its length, and the part of the EEPROM image that the
 // firmware needs.
 void ql5290_fill_efuse_buffer(VSMP_ADAPTER *, void *payload);

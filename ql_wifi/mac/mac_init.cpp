@@ -39,12 +39,11 @@ Status ql_nic_asic_init(VSMP_ADAPTER *pAd)
     ql_mac_init(pAd);
     ql_hw_tb_init(pAd, TRUE);
 
-    ignore_failure(AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0)); // if this fails, received frames stay in 802.11 format
+    AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0);
     for (u32 i = 0; i < std::size(untranslated); i++)
         if (!is_success_or_unsupported(AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i])))
             return STATUS_FAIL; // otherwise the chip might translate EAPOL frames, and no station could authenticate
-    // fails only if there is no memory for the command
-    ignore_failure(QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout));
+    QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout);
     restart_mib_counters(pAd);
     return STATUS_OK;
 }

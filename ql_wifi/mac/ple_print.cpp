@@ -181,7 +181,7 @@ bool show_mem_proc(VSMP_ADAPTER *pAd, char *text)
     if (!text || !*text)
         return false;
     const u32 address = u32(os_str_tol(text, nullptr, 16));
-    if (QlCmdMemDump(pAd, address, data) != 0)
+    if (QlCmdMemDump(pAd, address, data) != STATUS_OK)
         return false;
     for (u32 i = 0; i < sizeof data; i += 4)
         LOG(LOG_FW, LOG_OFF, "addr 0x%08x: 0x%02x%02x%02x%02x\n", address + i, data[i + 3], data[i + 2], data[i + 1],
@@ -208,7 +208,7 @@ bool ShowPLEInfo(VSMP_ADAPTER *pAd, char *with_descriptors)
 bool ShowTXDInfo(VSMP_ADAPTER *pAd, u32 fid)
 {
     u8 data[MEM_DUMP_SIZE] = {};
-    if (fid > FID_LAST || QlCmdMemDump(pAd, FRAME_MEMORY | fid << 16, data) != 0)
+    if (fid > FID_LAST || QlCmdMemDump(pAd, FRAME_MEMORY | fid << 16, data) != STATUS_OK)
         return false;
     for (u32 i = 0; i < sizeof data; i += 4)
         LOG(LOG_FW, LOG_OFF, "DW%02d: 0x%02x%02x%02x%02x\n", i / 4, data[i + 3], data[i + 2], data[i + 1], data[i]);

@@ -327,7 +327,7 @@ Status write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *inf
     return STATUS_OK;
 }
 
-Status ql_write_tmac_info_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *out, TX_RATE_WORD rate, u32 frame_len)
+void ql_write_tmac_info_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *out, TX_RATE_WORD rate, u32 frame_len)
 {
     const MGMT_TX_INFO info{.bm = 1,
                             .length = frame_len,
@@ -338,7 +338,7 @@ Status ql_write_tmac_info_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *out, T
                             .omac_idx = wdev->OmacIdx,
                             .bcn_offload = pAd->chipCap.bcn_offload != 0};
     os_zero_mem(out, sizeof(*out));
-    return write_tmac_info(pAd, out, &info, rate);
+    ignore_failure(write_tmac_info(pAd, out, &info, rate)); // can't fail, since beacons use the valid WLAN index 0
 }
 
 Status write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)

@@ -140,13 +140,12 @@ struct TEST_TX_INFO {
     u8 VhtNss; // number of spatial streams; 0 counts as 1
 };
 
-// These functions fill in a descriptor. They return 0, or 1 for a WLAN index of 128 or more. The caller must then drop
-// the frame.
+// These functions fill in a descriptor. They fail for a WLAN index of 128 or more. The caller must then drop the frame.
 Status write_tmac_info(VSMP_ADAPTER *, TMAC_TXD *, const MGMT_TX_INFO *, TX_RATE_WORD);
-Status ql_write_tmac_info_beacon(VSMP_ADAPTER *, WDEV *, TMAC_TXD *, TX_RATE_WORD, u32 frame_len);
 Status write_tmac_info_Data(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
 Status write_tmac_info_Cache(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
 Status QlWriteTMacInfo(VSMP_ADAPTER *, TMAC_TXD *, const TEST_TX_INFO *);
+void ql_write_tmac_info_beacon(VSMP_ADAPTER *, WDEV *, TMAC_TXD *, TX_RATE_WORD, u32 frame_len);
 
 // Fills in the descriptor of an 802.3 frame that also has a second descriptor (TXP). The chip finds all other settings
 // in its station table. Other fields of the descriptor stay as they are.
@@ -173,8 +172,8 @@ void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *, const TX_BLK *);
 
 void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
 
-// Initializes the MAC each time the card is brought up. Returns 0, or 1 if the card is gone, or if the firmware refuses
-// the list of frames that it must not translate to 802.3.
+// Initializes the MAC each time the card is brought up. Fails if the card is gone, or if the firmware refuses the list
+// of frames that it must not translate to 802.3.
 Status ql_nic_asic_init(VSMP_ADAPTER *);
 void ql_chip_info_show(VSMP_ADAPTER *);
 // does nothing, because QlAsicSwitchChannel() sets the primary channel

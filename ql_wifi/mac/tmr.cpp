@@ -48,7 +48,7 @@ Status set_tmr_role(VSMP_ADAPTER *pAd, u8 role)
 {
     Status status = STATUS_OK;
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
-        if (const Status refused = AsicSetTmrCR(pAd, role, band))
+        if (const Status refused = AsicSetTmrCR(pAd, role, band); refused != STATUS_OK)
             status = refused;
     return status;
 }
@@ -64,7 +64,7 @@ Status TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
         return set_tmr_role(pAd, role);
     }
     const Status status = TmrCtrlInit(pAd, role);
-    if (status)
+    if (status != STATUS_OK)
         return status;
     LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_OFF,
             role == TMR_INITIATOR ? "%s: enable TMR report, as Initialiter\n" : "%s: enable TMR report, as Responser\n",

@@ -20,7 +20,7 @@ struct TMR_REPORT { // a report of the chip; the times of departure (tod) and ar
 WIRE_SIZE(TMR_REPORT, 28);
 
 Status TmrCtrl(VSMP_ADAPTER *, u8 role);     // role: TMR_*
-Status TmrCtrlInit(VSMP_ADAPTER *, u8 role); // role: TMR_*. Returns 0, or an error if memory is short
+Status TmrCtrlInit(VSMP_ADAPTER *, u8 role); // role: TMR_*. Fails if memory is short
 void TmrCtrlExit(VSMP_ADAPTER *);
 
 void TmrReportParser(VSMP_ADAPTER *, const TMR_REPORT *, u32 TOAECalibrationResult);

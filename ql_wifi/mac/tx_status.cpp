@@ -65,18 +65,18 @@ TXS_TYPE *find_txs_registration(VSMP_ADAPTER *pAd, const Key &key) // the caller
     return nullptr;
 }
 
-int remove_txs_registration(VSMP_ADAPTER *pAd, const Key &key)
+bool remove_txs_registration(VSMP_ADAPTER *pAd, const Key &key)
 {
     TXS_TYPE *entry;
     {
         BhLock guard{key.lock(pAd)};
         entry = find_txs_registration(pAd, key);
         if (!entry)
-            return -1;
+            return false;
         list_del(&entry->list);
     }
     os_free_mem(entry);
-    return 0;
+    return true;
 }
 
 void free_txs_registrations(SpinLock &lock, ListLink *list)
@@ -132,15 +132,15 @@ void ExitTxSTypeTable(VSMP_ADAPTER *pAd)
 // Does nothing, because handlers can be registered only for frame types.
 void AddTxSTypePerPkt(VSMP_ADAPTER *, u8, u8, TxsHandler) {}
 
-int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsHandler handler)
+bool AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsHandler handler)
 {
     const Key key = frame_type_key(type, subtype, format);
     if (!key.list(pAd))
-        return -1;
+        return false;
     auto *entry = os_alloc_zeroed<TXS_TYPE>(pAd);
     if (!entry) {
         LOG(LOG_TX, LOG_ERROR, "can not allocate TxS Type\n");
-        return -1;
+        return false;
     }
     entry->kind = TXS_PER_PKT_TYPE;
     entry->PktType = type;
@@ -151,40 +151,40 @@ int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsH
         BhLock guard{key.lock(pAd)};
         if (!find_txs_registration(pAd, key)) {
             list_append(key.list(pAd), &entry->list);
-            return 0;
+            return true;
         }
     }
     LOG(LOG_TX, LOG_ERROR, "%s: already registered TxSType (PktType = %d, PktSubType = %d, Format = %d\n", __func__,
         type, subtype, format);
     os_free_mem(entry);
-    return -1;
+    return false;
 }
 
-int RemoveTxSTypePerPkt(VSMP_ADAPTER *pAd, u8 pkt_pid, u8 format)
+bool RemoveTxSTypePerPkt(VSMP_ADAPTER *pAd, u8 pkt_pid, u8 format)
 {
     return remove_txs_registration(pAd, packet_id_key(pkt_pid, format));
 }
 
-int RemoveTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format)
+bool RemoveTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format)
 {
     return remove_txs_registration(pAd, frame_type_key(type, subtype, format));
 }
 
-int TxSTypeCtlPerPkt(VSMP_ADAPTER *pAd, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count)
+bool TxSTypeCtlPerPkt(VSMP_ADAPTER *pAd, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count)
 {
     const Key key = packet_id_key(pkt_pid, format);
     BhLock guard{key.lock(pAd)};
     TXS_TYPE *entry = pkt_pid < TXS_CTL_PIDS ? find_txs_registration(pAd, key) : nullptr;
     if (!entry) {
         LOG(LOG_TX, LOG_ERROR, "%s: can not find TxSType(PktPID = %d, Format = %d)\n", __func__, pkt_pid, format);
-        return -1;
+        return false;
     }
     set_txs_control(&pAd->TxSCtlPerPkt, pkt_pid, entry, to_mcu, to_host, dump, dump_count);
-    return 0;
+    return true;
 }
 
-int TxSTypeCtlPerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 wcid, u8 format, u8 to_mcu, u8 to_host, u32 dump,
-                         s32 dump_count)
+bool TxSTypeCtlPerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 wcid, u8 format, u8 to_mcu, u8 to_host, u32 dump,
+                          s32 dump_count)
 {
     const Key key = frame_type_key(type, subtype, format);
     BhLock guard{key.lock(pAd)};
@@ -192,14 +192,14 @@ int TxSTypeCtlPerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 wcid, u8 for
     if (!entry) {
         LOG(LOG_TX, LOG_ERROR, "%s: can not find TxSType(PktType = %d, PktSubType = %d, Format = %d)\n", __func__, type,
             subtype, format);
-        return -1;
+        return false;
     }
     set_txs_control(&pAd->TxSCtlPerPktType[type], subtype, entry, to_mcu, to_host, dump, dump_count);
     if (wcid < MAX_LEN_OF_MAC_TABLE)
         OS_SET_BIT(wcid, pAd->TxSCtlPerWcid);
     else
         os_fill_mem(pAd->TxSCtlPerWcid, sizeof(pAd->TxSCtlPerWcid), 0xFF);
-    return 0;
+    return true;
 }
 
 u8 AddTxSStatus(VSMP_ADAPTER *pAd, u8 kind, u8 pkt_pid, u8 type, u8 subtype, u16 tx_rate, u32 priv)
@@ -233,12 +233,12 @@ TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *pAd, u8 pid)
     return status;
 }
 
-int ParseTxSPacket(VSMP_ADAPTER *pAd, u8, u8 format, const TXS_ENTRY *entry)
+bool ParseTxSPacket(VSMP_ADAPTER *pAd, u8, u8 format, const TXS_ENTRY *entry)
 {
     if (format != 0 || !field_get(entry->word, txs::Trouble))
-        return 0;
+        return true;
     DumpTxSFormat(pAd, format, entry);
-    return -1;
+    return false;
 }
 
 void DumpTxSFormat(VSMP_ADAPTER *, u8 format, const TXS_ENTRY *entry)

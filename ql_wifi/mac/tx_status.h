@@ -15,26 +15,26 @@ void InitTxSCommonCallBack(VSMP_ADAPTER *);
 void ExitTxSTypeTable(VSMP_ADAPTER *);
 
 // Register and remove handlers. A handler is identified by the frames that it is for, and by the format of the report,
-// 0 or 1. The functions return 0, or -1 for an error. AddTxSTypePerPkt() does nothing and returns 0, because handlers
-// for packet IDs are not supported.
+// 0 or 1. The functions return false for an error, such as a second registration for the same frames.
+// AddTxSTypePerPkt() does nothing, because handlers for packet IDs are not supported.
 void AddTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, TxsHandler);
-int AddTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format, TxsHandler);
-int RemoveTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format);
-int RemoveTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format);
+bool AddTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format, TxsHandler);
+bool RemoveTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format);
+bool RemoveTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format);
 
 // Select the frames for which the chip sends a report, and whether the firmware (to_mcu) or the host (to_host) gets it.
-// If wcid is 128 or more, the setting applies to all stations. Both functions return -1 if no handler is registered for
-// the frames. No code of the driver calls these functions yet.
-int TxSTypeCtlPerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count);
-int TxSTypeCtlPerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 wcid, u8 format, u8 to_mcu, u8 to_host, u32 dump,
-                         s32 dump_count);
+// If wcid is 128 or more, the setting applies to all stations. Both functions return false if no handler is registered
+// for the frames. No code of the driver calls these functions yet.
+bool TxSTypeCtlPerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count);
+bool TxSTypeCtlPerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 wcid, u8 format, u8 to_mcu, u8 to_host, u32 dump,
+                          s32 dump_count);
 
 // Stores a record for one frame. Returns its packet ID for the frame's descriptor, or TXS_PID_DEFAULT if all IDs are in
 // use. The caller must have disabled bottom halves.
 u8 AddTxSStatus(VSMP_ADAPTER *, u8 kind, u8 pkt_pid, u8 type, u8 subtype, u16 tx_rate, u32 priv);
 TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *, u8 pid); // releases the packet ID and returns its record; never called
 
-// Returns 0, or -1 if the report contains an error. In this case, the function logs the fields of the report, and the
+// Returns false if the report contains an error. In this case, the function logs the fields of the report, and the
 // caller logs its bytes.
-int ParseTxSPacket(VSMP_ADAPTER *, u8 pid, u8 format, const TXS_ENTRY *);
+bool ParseTxSPacket(VSMP_ADAPTER *, u8 pid, u8 format, const TXS_ENTRY *);
 void DumpTxSFormat(VSMP_ADAPTER *, u8 format, const TXS_ENTRY *);

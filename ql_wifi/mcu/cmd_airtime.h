@@ -1,5 +1,5 @@
-// Commands to the firmware: airtime fairness ("vow"), early packet drop (RED) and CPS. Each command returns 0 or an
-// error. QlCmdSetVoWCounterCtrl() and the commands for RED and CPS don't wait for an answer.
+// Commands to the firmware: airtime fairness ("vow"), early packet drop (RED) and CPS. QlCmdSetVoWCounterCtrl() and the
+// commands for RED and CPS don't wait for an answer.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -67,7 +67,7 @@ Status QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *, const VOW_MODULE_CTRL_T *);
 Status QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *, u8 command, u8 value);
 
 // Each of these functions sends a command to the processor mcu_dest: MCU_DEST_N9 or MCU_DEST_CR4. For any other
-// mcu_dest, the function returns 3 and sends nothing.
+// mcu_dest, the function sends nothing and returns STATUS_NO_RESOURCE.
 Status QlCmdSetRedEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 enable);
 Status QlCmdSetRedShowSta(VSMP_ADAPTER *, u16 mcu_dest, u32 wcid);
 Status QlCmdSetRedTargetDelay(VSMP_ADAPTER *, u16 mcu_dest, u32 delay);

@@ -1,6 +1,5 @@
 // Commands to the firmware: the records of BSSs and client links, and the chip's own MAC addresses. All commands wait
-// for the answer. They return 0 on success, the firmware's status if it refuses the command, 1 if the command was not
-// sent or no usable answer came, or 3 if there was no memory for the message.
+// for the answer, and return the result of send_cmd().
 #pragma once
 
 #include "ql_wifi/records/wifisys.h"

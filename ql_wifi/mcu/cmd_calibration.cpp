@@ -21,83 +21,77 @@ static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)
     return {.ext = ext, .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02, .log = LOG_OFF, .result = result};
 }
 
-// Sends one result of the cache. Alloc: the function that allocates a copy of this result. line: the format of the log
-// line.
+// Sends one result of the cache. If this fails, the firmware calibrates again. Alloc: the function that allocates a
+// copy of this result. line: the format of the log line.
 template <auto Alloc, class... Group>
-static Status send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line,
-                            const RLM_CAL_CACHE *cache, Group... group)
+static void send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line,
+                          const RLM_CAL_CACHE *cache, Group... group)
 {
     void *payload;
     const u32 length = Alloc(pAd, cache, &payload, group...);
     if (length == 0)
-        return STATUS_NO_RESOURCE;
+        return;
     if (const auto *head = wire_record_at<RestoreHead>({static_cast<const u8 *>(payload), length})) {
         const bool is_signed_byte = op.ext == EXT_CMD_ID_TXLPF_CAL_INFO;
         LOG(LOG_ANY, LOG_TRACE, line, name, length, head->to_flash, head->valid, u16(head->group_map),
             is_signed_byte ? s8(head->next) : s32(head->next));
     }
-    const Status ret = send_cmd(pAd, name, op, std::span(static_cast<const u8 *>(payload), length));
+    ignore_failure(send_cmd(pAd, name, op, std::span(static_cast<const u8 *>(payload), length)));
     os_free_mem(payload);
-    return ret;
 }
 
 #define CAL_LINE "\33[35m%s: size %d, ucDataToFromFlash %d, ucDataValid %d, u2BitMap %x"
 
-Status QlCmdSetTxLpfCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+void QlCmdSetTxLpfCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return send_cal_item<TxLpfCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXLPF_CAL_INFO),
-                                            CAL_LINE ", cPreCalTemp %d\33[m", cache);
+    send_cal_item<TxLpfCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXLPF_CAL_INFO),
+                                     CAL_LINE ", cPreCalTemp %d\33[m", cache);
 }
-Status QlCmdSetTxIqCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+void QlCmdSetTxIqCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return send_cal_item<TxIqCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXIQ_CAL_INFO), CAL_LINE "\33[m",
-                                           cache);
+    send_cal_item<TxIqCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXIQ_CAL_INFO), CAL_LINE "\33[m", cache);
 }
-Status QlCmdSetTxDcCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+void QlCmdSetTxDcCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return send_cal_item<TxDcCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXDC_CAL_INFO), CAL_LINE "\33[m",
-                                           cache);
+    send_cal_item<TxDcCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXDC_CAL_INFO), CAL_LINE "\33[m", cache);
 }
-Status QlCmdSetRxFiCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+void QlCmdSetRxFiCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return send_cal_item<RxFiCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_RXFI_CAL_INFO), CAL_LINE "\33[m",
-                                           cache);
+    send_cal_item<RxFiCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_RXFI_CAL_INFO), CAL_LINE "\33[m", cache);
 }
-Status QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_group)
+void QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_group)
 {
-    return send_cal_item<RxFdCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_RXFD_CAL_INFO),
-                                           CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
+    send_cal_item<RxFdCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_RXFD_CAL_INFO),
+                                    CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
 // Reports a cold boot to the firmware, which then calibrates everything for which it has received no result. The
 // payload is shorter than a RestoreHead. send_cal_item() therefore writes no log line about it, and needs no format.
-Status QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
+void QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op = cal_item_op(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
-    return send_cal_item<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
+    send_cal_item<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
 }
 
 // --- all results of the cache -----------------------------------------------------------------------------------
 
-// Sends all results of the cache. Any of these commands may fail: the firmware calibrates again if it has not received
-// a result or has refused it.
 static void send_all_cal_items(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    ignore_failure(QlCmdSetTxLpfCal(pAd, cache));
-    ignore_failure(QlCmdSetTxIqCal(pAd, cache));
-    ignore_failure(QlCmdSetTxDcCal(pAd, cache));
-    ignore_failure(QlCmdSetRxFiCal(pAd, cache));
+    QlCmdSetTxLpfCal(pAd, cache);
+    QlCmdSetTxIqCal(pAd, cache);
+    QlCmdSetTxDcCal(pAd, cache);
+    QlCmdSetRxFiCal(pAd, cache);
     for (u32 group = 0; group < CAL_GROUP_NUM; group++)
-        ignore_failure(QlCmdSetRxFdCal(pAd, cache, group));
+        QlCmdSetRxFdCal(pAd, cache, group);
 }
 
-Status rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+void rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     if (!pAd->CommonCfg.CalCacheApply && !pAd->CommonCfg.dbdc_mode)
-        return STATUS_OK;
+        return;
     if (rlmCalCacheDone(cache))
         send_all_cal_items(pAd, cache);
-    return QlCmdSetRlmPorCal(pAd);
+    QlCmdSetRlmPorCal(pAd);
 }
 
 // --- results of a stored factory run ----------------------------------------------------------------------------

@@ -9,25 +9,25 @@
 struct VSMP_ADAPTER;
 
 // --- restoring of stored results --------------------------------------------------------------------------------
-// Sends all results of the cache if the cache is complete. Then reports a cold boot to the firmware, and returns the
-// status of this report. Does nothing and returns 0 if the setting CalCacheApply and dbdc_mode are both off.
-Status rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-// Sends the results of a factory run to the firmware. image: the results as they are stored. Returns 1 if there is no
-// memory, else 0, even if a command fails.
+// Sends all results of the cache if the cache is complete. Then reports a cold boot to the firmware. Does nothing if
+// the setting CalCacheApply and dbdc_mode are both off.
+void rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+// Sends the results of a factory run to the firmware. image: the results as they are stored. Fails only if there is no
+// memory, not if the firmware refuses a command.
 Status QlCmdPreCalReStoreProc(VSMP_ADAPTER *, std::span<const u8> image);
-// Restores the trim of the power amplifiers if `item` is 0. Returns 1 for any other item.
+// Restores the trim of the power amplifiers if `item` is 0. Fails for any other item.
 Status QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item);
 Status QlCmdPATrimReStoreProc(VSMP_ADAPTER *);
 
-// Each of the next five functions sends one result of the cache, and doesn't wait for an answer. They return 3 if the
-// cache does not contain the result, or if there is no memory.
-Status QlCmdSetTxLpfCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-Status QlCmdSetTxIqCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-Status QlCmdSetTxDcCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-Status QlCmdSetRxFiCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-Status QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
+// Each of the next five functions sends one result of the cache, and doesn't wait for an answer. They do nothing if the
+// cache does not contain the result, or if there is no memory. The firmware then calibrates again.
+void QlCmdSetTxLpfCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+void QlCmdSetTxIqCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+void QlCmdSetTxDcCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+void QlCmdSetRxFiCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+void QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
 // Reports a cold boot to the firmware, which then calibrates everything for which it has received no result.
-Status QlCmdSetRlmPorCal(VSMP_ADAPTER *);
+void QlCmdSetRlmPorCal(VSMP_ADAPTER *);
 
 // --- results of one channel -------------------------------------------------------------------------------------
 // The channel that a calibration result is for.
@@ -53,8 +53,8 @@ using DCOC_RESULT = CAL_RESULT<256>;
 using DPD_RESULT = CAL_RESULT<216>;
 // Transfer the calibration result of one channel. With CAL_FROM_CHIP, the firmware calibrates the channel, and the
 // driver reads the result. With CAL_TO_CHIP, the firmware writes the driver's result into the chip, or calibrates the
-// channel if CAL_TARGET::Online is 1. Both functions return 0 or an error. They do nothing and return 0 if the EEPROM
-// image is neither in flash nor in a file, since there is then no store for these results.
+// channel if CAL_TARGET::Online is 1. Both functions do nothing, and return STATUS_OK, if the EEPROM image is neither
+// in flash nor in a file, since there is then no store for these results.
 Status QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
 Status QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
 

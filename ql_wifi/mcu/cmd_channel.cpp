@@ -222,7 +222,8 @@ Status QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     append_to_cmd(msg, cmd);
     const Status status = send_built_cmd(pAd, __func__, op, msg);
-    if (status) { // LastSwitch, Operating and TxPowerSKU keep their values, which describe accepted channel switches
+    if (status != STATUS_OK) {
+        // LastSwitch, Operating and TxPowerSKU keep their values, which describe accepted channel switches
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }

@@ -9,7 +9,7 @@ inline bool is_5g_channel(const CHANNEL_SWITCH_CFG &cfg)
     return cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
 }
 
-// The commands below return 0 or an error. The commands with a central channel return -1 if this channel is 0.
+// The commands with a central channel return STATUS_INVALID if this channel is 0.
 Status QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
 // Sets the number of TX streams and the receive antennas. At 160 and 80+80 MHz, each stream needs two antennas: the
 // function then also changes TxStream, from 1 to 2, and from any other value to 4.

@@ -31,8 +31,8 @@ struct McastDelete {
 WIRE_SIZE(McastDelete, 16);
 
 template <class Entry>
-static u8 send_mcast_entry_cmd(VSMP_ADAPTER *pAd, const char *name, u8 ext, const u8 *group, const u8 *member,
-                               Entry entry)
+static Status send_mcast_entry_cmd(VSMP_ADAPTER *pAd, const char *name, u8 ext, const u8 *group, const u8 *member,
+                                   Entry entry)
 {
     if (!group)
         return STATUS_FAIL;
@@ -40,17 +40,17 @@ static u8 send_mcast_entry_cmd(VSMP_ADAPTER *pAd, const char *name, u8 ext, cons
     if (member)
         os_move_mem(entry.member, member, ADDR_LEN);
     entry.member_count = member != nullptr;
-    return u8(send_cmd(pAd, name, cr4_command_op(ext), entry));
+    return send_cmd(pAd, name, cr4_command_op(ext), entry);
 }
 
-u8 CmdMcastEntryInsert(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *,
-                       u8 member_wcid)
+Status CmdMcastEntryInsert(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *,
+                           u8 member_wcid)
 {
     return send_mcast_entry_cmd(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_INSERT, group, member,
                                 McastInsert{.bss = bss, .type = type, .member_wcid = member_wcid});
 }
 
-u8 CmdMcastEntryDelete(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid)
+Status CmdMcastEntryDelete(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid)
 {
     return send_mcast_entry_cmd(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_DELETE, group, member,
                                 McastDelete{.bss = bss, .member_wcid = member_wcid});

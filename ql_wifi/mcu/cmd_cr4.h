@@ -10,13 +10,14 @@ struct VSMP_ADAPTER;
 Status CmdMcastCloneEnable(VSMP_ADAPTER *, u8 enable, u8 omac_idx);
 // CmdMcastEntryInsert() adds a member to a multicast group, CmdMcastEntryDelete() removes the member. If `member` is
 // null, they add or remove the group itself. They don't use the NetDevice.
-u8 CmdMcastEntryInsert(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *, u8 member_wcid);
-u8 CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
+Status CmdMcastEntryInsert(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *,
+                           u8 member_wcid);
+Status CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
 
 // --- block-ack sessions, packet limits and bandwidth fairness ---------------------------------------------------
 Status CmdAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
 // Sets or removes the limits for the number of packets in each queue. type: 0 removes the limits, 1 sets the limits in
-// PbcUpBound. For any other type, returns 0 and sends nothing.
+// PbcUpBound. For any other type, sends nothing and returns STATUS_OK.
 Status QlCmdPktBudgetCtrl(VSMP_ADAPTER *, u8 bss_idx, u16 wcid, u8 type);
 // Switches bandwidth fairness on or off. Both processors of the chip, N9 and CR4, get the command.
 Status QlCmdSetBWFEnable(VSMP_ADAPTER *, u8 enable);

@@ -98,7 +98,7 @@ static bool CmdExtEventRsp(CMD_MSG *msg, std::span<const u8> reply)
     return true;
 }
 
-u8 QlCmdSendRaw(VSMP_ADAPTER *pAd, u8 ext_cid, std::span<const u8> payload, u8 set)
+void QlCmdSendRaw(VSMP_ADAPTER *pAd, u8 ext_cid, std::span<const u8> payload, u8 set)
 {
     const FwOp op{.ext = ext_cid,
                   .flags = u8(CMD_FLAG_NEED_RSP | CMD_FLAG_NEED_WAIT | (set ? CMD_FLAG_SET : 0)),
@@ -107,7 +107,6 @@ u8 QlCmdSendRaw(VSMP_ADAPTER *pAd, u8 ext_cid, std::span<const u8> payload, u8 s
     const Status ret = send_cmd(pAd, __func__, op, payload);
     if (ret == STATUS_NO_RESOURCE)
         LOG(LOG_FW, LOG_ERROR, "%s DuvozAllocCmdMsg error !!! ", __func__);
-    return u8(ret);
 }
 
 static bool CmdHIFLoopbackRsp(CMD_MSG *, std::span<const u8> reply)

@@ -20,8 +20,7 @@ Status CmdExtGeneralTestMode(VSMP_ADAPTER *, u8 module, u8 sub_module);
 // Tests power save. With action 0, the firmware prints its power-save state.
 Status CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action);
 
-// Sends any extended command, and logs the answer. Returns 0 or an error. set: 1 if the command changes something, 0 if
-// it only reads.
-u8 QlCmdSendRaw(VSMP_ADAPTER *, u8 ext_cid, std::span<const u8> payload, u8 set);
+// Sends any extended command, and logs the answer. set: 1 if the command changes something, 0 if it only reads.
+void QlCmdSendRaw(VSMP_ADAPTER *, u8 ext_cid, std::span<const u8> payload, u8 set);
 
 Status CmdHIFLoopbackReq(VSMP_ADAPTER *, u32 low, u32 high);

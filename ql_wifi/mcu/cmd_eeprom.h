@@ -15,7 +15,7 @@ struct CMD_EFUSE_BUFFER_MODE {
 };
 WIRE_SIZE(CMD_EFUSE_BUFFER_MODE, 912);
 // Selects which EEPROM image the firmware uses. mode: EFUSE_MODE_OWN for the firmware's own image, EFUSE_MODE_BUFFER
-// for the image that the driver sends with this command. Returns 1 for any other mode.
+// for the image that the driver sends with this command. Fails for any other mode.
 Status QlCmdEfusBufferModeSet(VSMP_ADAPTER *, u8 mode);
 
 constexpr u32 EFUSE_BLOCK_SIZE = 16;

@@ -1,5 +1,5 @@
-// Commands to the firmware: settings and counters of the MAC. Each command returns 0 or an error. Most commands wait
-// for the answer. If a query gets no answer, the caller's buffer stays unchanged.
+// Commands to the firmware: settings and counters of the MAC. Most commands wait for the answer. If a query gets no
+// answer, the caller's buffer stays unchanged.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"

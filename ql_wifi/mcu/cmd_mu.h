@@ -109,8 +109,8 @@ struct MU_REQUEST {
     u8 ext = EXT_CMD_ID_MU_CTRL;
 };
 
-// Sends a request. If the request has an answer, also waits for the answer and logs it. Returns 0 or an error. values:
-// memory for the values of the answer, if the caller needs them.
+// Sends a request. If the request has an answer, also waits for the answer and logs it. values: memory for the values
+// of the answer, if the caller needs them.
 Status send_mu_mimo_cmd(VSMP_ADAPTER *, const char *name, const MU_REQUEST &, std::span<const u8> payload = {},
                         std::span<u8> values = {});
 template <Wire P>

@@ -60,7 +60,7 @@ Status DuvozLedEnhanceOP(VSMP_ADAPTER *pAd, u8 led, u8 flag1, u8 flag2, u8 flag3
     FwOp op = fw_send_only_op(EXT_CMD_ID_LED_CTRL);
     op.result = nullptr;
     const Status ret = send_cmd(pAd, __func__, op, cmd);
-    LOG(LOG_FW, ret ? LOG_ERROR : LOG_INFO, ret ? "%s: Fail!" : "%s: Success!", __func__);
+    LOG(LOG_FW, ret != STATUS_OK ? LOG_ERROR : LOG_INFO, ret != STATUS_OK ? "%s: Fail!" : "%s: Success!", __func__);
     LOG(LOG_FW, LOG_INFO, "%s:(ret = %d)", __func__, ret);
     return ret;
 }

@@ -1,5 +1,4 @@
 // Commands to the firmware: power, temperature and detectors of the radio, and the timing measurement of IEEE 802.11.
-// Each command returns 0 or an error.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

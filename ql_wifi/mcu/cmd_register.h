@@ -23,7 +23,7 @@ Status QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *, u8 rf_idx, const REG_ACCESS
 Status CmdIOWrite32(VSMP_ADAPTER *, u32 address, u32 value);
 // Reads a register, and stores its value in *value.
 // - While the firmware is running, also returns the value. If the read fails, the value is 0.
-// - While the firmware is not running, returns 0 or an error.
+// - While the firmware is not running, returns a status.
 u32 CmdIORead32(VSMP_ADAPTER *, u32 address, u32 *value);
 // CmdInitAccessRegWrite() and CmdInitAccessRegRead() work while the ROM code is running, CmdAccessRegWrite() and
 // CmdAccessRegRead() while the firmware is running.

@@ -1,6 +1,5 @@
-// Commands to the firmware: its RF test interface. Each command waits for the answer, and returns 0 or an error.
-// CmdTxContinous() and CmdTxTonePower() wait up to 3 s. All other commands wait up to 5 s, and pass the answer to the
-// driver's test mode.
+// Commands to the firmware: its RF test interface. Each command waits for the answer. CmdTxContinous() and
+// CmdTxTonePower() wait up to 3 s. All other commands wait up to 5 s, and pass the answer to the driver's test mode.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

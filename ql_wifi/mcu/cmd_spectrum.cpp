@@ -36,10 +36,11 @@ Status QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
     return QlCmdWifiSpectrum(pAd, make_icap_request(SPECTRUM_SET_PARAM, icap));
 }
 
-static int run_spectrum_step(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSMP_ADAPTER *))
+template <class Result>
+static Result run_spectrum_step(VSMP_ADAPTER *pAd, const char *name, Result (*run)(VSMP_ADAPTER *))
 {
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", name);
-    const int ret = run(pAd);
+    const Result ret = run(pAd);
     LOG(LOG_FW, LOG_TRACE, "%s:(ret = %d)", name, ret);
     LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", name);
     return ret;
@@ -57,30 +58,31 @@ u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd)
 
 // --- has the capture ended? -------------------------------------------------------------------------------------
 
-static constexpr u32 CAPTURE_STATUS = 0x810C0090, CAPTURE_RUNS = 0x2;
-static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
+static constexpr u32 STATUS_REGISTER = 0x810C0090, STATUS_RUNS = 0x2;
+static constexpr u32 CONTROL_REGISTER = 0x810C00B8, CONTROL_ENABLES = 0x1C000000;
 
-// Returns TRUE while the capture is running. After the end of the capture, switches the capture off and returns FALSE.
-// Returns CAPTURE_UNKNOWN if the firmware did not read or write a register: the capture may then still be running.
-static int poll_and_end_capture(VSMP_ADAPTER *pAd)
+static CAPTURE_STATE poll_and_end_capture(VSMP_ADAPTER *pAd)
 {
-    REG_ACCESS status{CAPTURE_STATUS, 0}, control{CAPTURE_CONTROL, 0};
-    if (QlCmdMultipleMacRegAccessRead(pAd, &status, 1))
+    REG_ACCESS status{STATUS_REGISTER, 0}, control{CONTROL_REGISTER, 0};
+    if (QlCmdMultipleMacRegAccessRead(pAd, &status, 1) != STATUS_OK)
         return CAPTURE_UNKNOWN;
-    if (status.Value & CAPTURE_RUNS)
-        return TRUE;
-    if (QlCmdMultipleMacRegAccessRead(pAd, &control, 1))
+    if (status.Value & STATUS_RUNS)
+        return CAPTURE_RUNS;
+    if (QlCmdMultipleMacRegAccessRead(pAd, &control, 1) != STATUS_OK)
         return CAPTURE_UNKNOWN;
-    control.Value &= ~CAPTURE_ENABLES;
-    return QlCmdMultipleMacRegAccessWrite(pAd, &control, 1) == STATUS_OK ? FALSE : CAPTURE_UNKNOWN;
+    control.Value &= ~CONTROL_ENABLES;
+    return QlCmdMultipleMacRegAccessWrite(pAd, &control, 1) == STATUS_OK ? CAPTURE_ENDED : CAPTURE_UNKNOWN;
 }
 
-int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd, __func__, poll_and_end_capture); }
+CAPTURE_STATE QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd)
+{
+    return run_spectrum_step(pAd, __func__, poll_and_end_capture);
+}
 
 // --- writing the samples to files -------------------------------------------------------------------------------
 
-// Closes both files, if they are open. Returns 1 if the last data of a file could not be written. The files are closed
-// even then.
+// Closes both files, if they are open. Fails if the last data of a file could not be written. The files are closed even
+// then.
 static Status close_capture_files(SPECTRUM_CAPTURE &capture)
 {
     Status status = STATUS_OK;
@@ -95,6 +97,14 @@ static Status close_capture_files(SPECTRUM_CAPTURE &capture)
     return status;
 }
 
+// Ends a capture that has failed, so that the next capture begins with its first packet.
+static Status abort_capture(SPECTRUM_CAPTURE &capture)
+{
+    capture.DataCounter = 0;
+    ignore_failure(close_capture_files(capture)); // the capture has failed in any case
+    return STATUS_FAIL;
+}
+
 static Status open_capture_files(SPECTRUM_CAPTURE &capture)
 {
     constexpr u32 owner_only = 0600;
@@ -102,39 +112,33 @@ static Status open_capture_files(SPECTRUM_CAPTURE &capture)
         if (VsmpOSFileOpen(&capture.File[i], kPaths[i], OS_FILE_DUMP, owner_only) == 0)
             continue;
         LOG(LOG_ANY, LOG_ERROR, "--> Error opening %s", kPaths[i]);
-        // a file that could not be written was logged, and the capture has failed already
-        ignore_failure(close_capture_files(capture));
-        return STATUS_FAIL;
+        return abort_capture(capture);
     }
     return STATUS_OK;
 }
 
-static int dump_capture_to_files(VSMP_ADAPTER *pAd)
+static Status dump_capture_to_files(VSMP_ADAPTER *pAd)
 {
     constexpr u32 wait_ms = 5000;
     SPECTRUM_CAPTURE &capture = pAd->Spectrum;
     completion_init(capture.Done);
     capture.WriteFailed = 0;
     Get_Icap_WifiSpec_Capture_Node_Info(pAd);
-    if (open_capture_files(capture))
+    if (open_capture_files(capture) != STATUS_OK)
         return STATUS_FAIL;
     // If this command fails, no samples will come.
-    if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) {
-        capture.DataCounter = 0;
-        // a file that could not be written was logged, and the capture has failed already
-        ignore_failure(close_capture_files(capture));
-        return STATUS_FAIL;
-    }
+    if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK)
+        return abort_capture(capture);
     if (wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(wait_ms)))
-        return int(capture.Status);
+        return capture.Status ? STATUS_FAIL : STATUS_OK;
     LOG(LOG_ANY, LOG_ERROR, "Dump data timeout");
-    capture.DataCounter = 0;
-    // a file that could not be written was logged, and the capture has failed already
-    ignore_failure(close_capture_files(capture));
-    return STATUS_FAIL;
+    return abort_capture(capture);
 }
 
-int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd, __func__, dump_capture_to_files); }
+Status QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd)
+{
+    return run_spectrum_step(pAd, __func__, dump_capture_to_files);
+}
 
 // Format of the samples in the files. There is a format for samples of 10 bits and one for samples of 12 bits. The
 // capture node determines the number of bits. If a node has no format, its samples are not written.

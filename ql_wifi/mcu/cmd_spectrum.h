@@ -9,13 +9,14 @@
 // Returns the capture node: the point in the receiver where the chip takes samples.
 u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *);
 Status QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
-// QlCmdWifiSpectrumResultGet() returns this value if the firmware did not read or write a register.
-constexpr int CAPTURE_UNKNOWN = 2;
-// Returns 1 while the capture is running. After the end of the capture, switches the capture off and returns 0. Returns
-// CAPTURE_UNKNOWN if the firmware did not read or write a register.
-[[nodiscard]] int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *);
-// Requests the samples, and waits until they are in the files. Returns 0 if both files were written.
-[[nodiscard]] int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *);
+enum CAPTURE_STATE : u8 {
+    CAPTURE_ENDED = 0,
+    CAPTURE_RUNS = 1,
+    CAPTURE_UNKNOWN = 2, // the firmware did not read or write a register: the capture may still be running
+};
+[[nodiscard]] CAPTURE_STATE QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *); // switches the capture off after its end
+// Requests the samples, and waits until they are in the files. Fails if a file could not be written.
+Status QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *);
 
 // Writes a packet of samples from the firmware to the files. Called by the internal command thread.
 void ExtEventWifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *, std::span<const u8> payload);

@@ -90,8 +90,8 @@ void StaRecUpdateBasic(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 void auto_rate(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     StaRecRa element{};
-    if (StaRecAutoRateParamSet(&cfg.pEntry->RaEntry, &element) == 0)
-        list.add(element);
+    StaRecAutoRateParamSet(&cfg.pEntry->RaEntry, &element);
+    list.add(element);
 }
 
 void add_rate_settings_element(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
@@ -99,22 +99,24 @@ void add_rate_settings_element(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRec
     RA_COMMON_INFO info;
     StaRecRaCommCfg element{};
     raWrapperConfigSet(pAd, cfg.pWdev, &info);
-    if (StaRecAutoRateCommCfgSet(&info, &element) == 0)
-        list.add(element);
+    StaRecAutoRateCommCfgSet(&info, &element);
+    list.add(element);
 }
 
 void add_rate_update_element(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
+    if (!cfg.pRaParam)
+        return;
     StaRecRaUpdate element{};
-    if (cfg.pRaParam && StaRecAutoRateUpdate(&cfg.pEntry->RaEntry, cfg.pRaParam, &element) == 0)
-        list.add(element);
+    StaRecAutoRateUpdate(&cfg.pEntry->RaEntry, cfg.pRaParam, &element);
+    list.add(element);
 }
 
 void add_beamforming_element(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     CMD_STAREC_BF_T element{};
-    if (StaRecBfUpdate(cfg.pEntry, &element) == 0)
-        list.add(element);
+    StaRecBfUpdate(cfg.pEntry, &element);
+    list.add(element);
 }
 
 void add_amsdu_element(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
@@ -242,7 +244,7 @@ constexpr FwOp kStaRec{.ext = EXT_CMD_ID_STAREC_UPDATE,
                        .result = nullptr};
 
 struct RecordStatus {
-    int status;
+    Status status;
     bool built, unanswered;
 };
 
@@ -280,7 +282,9 @@ Status CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
     const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
     const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
     u32 retries = connects ? 3 : 0;
-    const auto may_retry = [&retries](const RecordStatus &sent) { return sent.status && !sent.unanswered && retries; };
+    const auto may_retry = [&retries](const RecordStatus &sent) {
+        return sent.status != STATUS_OK && !sent.unanswered && retries;
+    };
 
     RecordStatus sent = send_sta_rec_command(pAd, cfg);
     while (sent.built && may_retry(sent)) {
@@ -289,17 +293,17 @@ Status CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
             retries--;
             sent = send_sta_rec_command(pAd, disconnected);
         } while (may_retry(sent));
-        if (sent.status)
+        if (sent.status != STATUS_OK)
             break;
         sent = send_sta_rec_command(pAd, cfg);
     }
     LOG(LOG_FW, LOG_INFO, FW_RESULT_RET, __func__, sent.status);
-    return Status(sent.status);
+    return sent.status;
 }
 
 bool tx_check_for_agg_adjust(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return pAd->TxAggAdjsut && entry && entry->HtMcsSet[3] == 0 && entry->SupportVHTMCS4SS == 0 ? true : false;
+    return pAd->TxAggAdjsut && entry && entry->HtMcsSet[3] == 0 && entry->SupportVHTMCS4SS == 0;
 }
 
 Status CmdExtStaRecBaUpdate(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg)

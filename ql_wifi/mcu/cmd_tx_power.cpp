@@ -186,7 +186,7 @@ Status QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, 
     append_to_cmd(msg, std::array<u8, offsetof(PowerTable, image)>{channel, band, channel_band});
     append_to_cmd(msg, std::span<const u8>(image, sizeof(PowerTable::image)));
     const Status status = send_built_cmd(pAd, __func__, op, msg);
-    if (status && changes)
+    if (status != STATUS_OK && changes)
         pAd->e2p_buffer[changed] = before;
     return status;
 }

@@ -1,4 +1,4 @@
-// Commands to the firmware: beamforming. The functions don't wait for an answer: they return 0 if the command was sent.
+// Commands to the firmware: beamforming. The functions don't wait for an answer: they fail only if no command was sent.
 // If a command reads values, the firmware sends them as an event, which ExtEventBfStatusRead() handles.
 #pragma once
 
@@ -32,12 +32,12 @@ Status CmdETxBfPfmuProfileDataRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer, u16 
 Status CmdETxBfPfmuProfileDataWrite(VSMP_ADAPTER *, u8 pfmu_idx, u16 subcarrier, const u8 data[20]);
 Status CmdETxBfPfmuProfileDataWrite20MAll(VSMP_ADAPTER *, u8 pfmu_idx, const u8 data[512]);
 Status CmdETxBfPfmuProfilePnRead(VSMP_ADAPTER *, u8 pfmu_idx);
-// Writes the PN values of a beamforming profile. pn: 8 bytes if bw is BW_160, else 20 bytes. Returns 1 if bw is above
+// Writes the PN values of a beamforming profile. pn: 8 bytes if bw is BW_160, else 20 bytes. Fails if bw is above
 // BW_160.
 Status CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *, u8 pfmu_idx, u8 bw, const u8 *pn);
 
 // --- calibration of implicit beamforming ------------------------------------------------------------------------
 Status CmdITxBfPhaseCal(VSMP_ADAPTER *, u8 group, u8 group_l_m_h, u8 sx2, u8 value1, u8 value2);
-// Sends the phases that the driver has stored for a channel group. Returns 1 if `group` is above 8.
+// Sends the phases that the driver has stored for a channel group. Fails if `group` is above 8.
 Status CmdITxBfPhaseComp(VSMP_ADAPTER *, u8 bw, u8 value, u8 band, u8 group, u8 read_from_e2p, u8 value2);
 Status CmdTxBfLnaGain(VSMP_ADAPTER *, u8 gain);

@@ -215,8 +215,7 @@ u32 WtblDwQuery(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw)
 {
     WtblList<sizeof(WtblRawDataRw)> list;
     list.add(WtblRawDataRw{.segment = segment, .dw = dw});
-    // the word stays 0 if the query fails
-    ignore_failure(list.send(pAd, wlan_idx, WTBL_QUERY));
+    ignore_failure(list.send(pAd, wlan_idx, WTBL_QUERY)); // if the query fails, the word stays 0
     return wire_record_at<WtblRawDataRw>(list.bytes)->value;
 }
 
@@ -233,7 +232,7 @@ Status WtblResetAndDWsSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, std::span<
             "%s: cmd_cnt/WlanIdx/Tag/Length/WtblIdx/WhichDW/DwMask/DwValue/ret=%d/%d/%d/%d/%d/%d/0x%x/0x%x/%d \n",
             __func__, words.size(), wlan_idx, WtblRawDataRw::TAG, sizeof(WtblRawDataRw), segment, word.dw,
             word.keep_mask, word.value, sent);
-        status = status ? status : sent;
+        status = first_failure(status, sent);
     }
     return status;
 }

@@ -14,15 +14,14 @@ enum : u8 { // operations of CmdExtWtblUpdate()
 constexpr Status WTBL_LIST_MALFORMED = Status(2);
 // Sends a list of elements, and waits for the answer. relies: true if the caller needs to know whether the firmware
 // refused the elements. Returns
-// - 0 on success
-// - 1 if the operation does not allow this list, the command was not sent, no usable answer came, or the firmware
-//   refused a query
+// - STATUS_FAIL if the operation does not allow this list, the command was not sent, no usable answer came, or the
+//   firmware refused a query
 // - WTBL_LIST_MALFORMED
-// - 3 if there was no memory for the message
+// - STATUS_NO_RESOURCE if there was no memory for the message
 // - the firmware's status if it refused elements and the list contains a key, or if it refused elements and `relies` is
 //   true
 //
-// If the firmware refuses any other elements, the refusal is only logged, and the function returns 0.
+// If the firmware refuses any other elements, the refusal is only logged, and the function returns STATUS_OK.
 Status CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length, bool relies = false);
 
 template <u16 SIZE>
@@ -192,6 +191,5 @@ struct WTBL_DW {
 };
 Status WtblDwSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value);
 u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw); // returns 0 if the query fails
-// Clears the entry, and then writes each word by a separate command. Returns 0, or the status of the first command that
-// failed.
+// Clears the entry, and then writes each word by a separate command. Returns the first failure.
 Status WtblResetAndDWsSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, std::span<const WTBL_DW>);

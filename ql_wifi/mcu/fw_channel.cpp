@@ -253,7 +253,7 @@ static Status submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 
     pAd->chipOps.FillCmdHeader(msg, msg->net_pkt);
     const Status status = pAd->chipOps.KickOutCmdMsg(pAd, msg);
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_FW, LOG_ERROR, "kick out msg fail");
     return status;
 }
@@ -269,7 +269,7 @@ static Status queue_and_send_cmd(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     Status status = STATUS_OK;
     while (CMD_MSG *next = DuvozDequeueCmdMsg(&ctl, &ctl.txq)) {
         status = submit_cmd_to_chip(pAd, next);
-        if (status)
+        if (status != STATUS_OK)
             DuvozForceFreeCmdMsg(next);
     }
     return status;
@@ -355,7 +355,7 @@ Status DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     const bool sleeps = sender_waits_for_reply(msg);
     const Status status = queue_and_send_cmd(pAd, msg);
     DuvozBhSchedule(pAd);
-    return status || !sleeps ? status : wait_for_cmd_reply(pAd, msg);
+    return status != STATUS_OK || !sleeps ? status : wait_for_cmd_reply(pAd, msg);
 }
 
 Status QlCmdSendMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg) { return DuvozSendCmdMsg(pAd, msg); }

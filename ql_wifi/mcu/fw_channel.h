@@ -16,9 +16,9 @@ void DuvozAppendHeadCmdMsg(CMD_MSG *, const void *data, u32 len); // inserts dat
 void DuvozFreeCmdMsg(CMD_MSG *);                                  // frees the message, but not its packet
 void DuvozForceFreeCmdMsg(CMD_MSG *); // frees the message, and its packet if net_pkt is not null
 
-// Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns 0 on success, and 1 if the message was
-// not sent or no usable reply came. If the firmware refuses the command and CMD_MSG_ATTR::returns_firmware_status is
-// set, returns the firmware's status. If the firmware refuses to return data, always returns 1.
+// Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns STATUS_FAIL if the message was not sent
+// or no usable reply came. If the firmware refuses the command and CMD_MSG_ATTR::returns_firmware_status is set,
+// returns the firmware's status. If the firmware refuses to return data, always returns STATUS_FAIL.
 Status DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 Status DuvozCtrlInit(VSMP_ADAPTER *);

@@ -30,7 +30,7 @@ Status send_built_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_M
 {
     const Status status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
     const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
-    if (op.result && (status || !op.quiet))
+    if (op.result && (status != STATUS_OK || !op.quiet))
         LOG(op.category, level, op.result, name, status);
     return status;
 }

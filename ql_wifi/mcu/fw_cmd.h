@@ -19,8 +19,11 @@ enum class Refusal : u8 {
 };
 
 // Status that the firmware reports for a command that it does not support.
-constexpr int FW_STATUS_UNSUPPORTED = 0xFE;
-constexpr bool is_success_or_unsupported(int status) { return status == STATUS_OK || status == FW_STATUS_UNSUPPORTED; }
+constexpr Status FW_STATUS_UNSUPPORTED = Status(0xFE);
+constexpr bool is_success_or_unsupported(Status status)
+{
+    return status == STATUS_OK || status == FW_STATUS_UNSUPPORTED;
+}
 
 struct FwOp {
     u8 ext;         // EXT_CMD_ID_*
@@ -59,13 +62,13 @@ struct FwReply {
 };
 
 // Sends a command. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns
-// - 0 on success. Without CMD_FLAG_NEED_WAIT, this only means that the command is on the DMA ring.
-// - 1 if the message was not sent, no usable reply came, or the firmware refused to return data. The reply buffer is
-//   then unchanged.
-// - 3 if there was no memory for the message
+// - STATUS_OK on success. Without CMD_FLAG_NEED_WAIT, this only means that the command is on the DMA ring.
+// - STATUS_FAIL if the message was not sent, no usable reply came, or the firmware refused to return data. The reply
+//   buffer is then unchanged.
+// - STATUS_NO_RESOURCE if there was no memory for the message
 // - the firmware's status if the firmware refused the command
 //
-// With Refusal::IsLogged, a command that reads no data returns 0 after any reply, even after a refusal.
+// With Refusal::IsLogged, a command that reads no data returns STATUS_OK after any reply, even after a refusal.
 //
 // A call with CMD_FLAG_NEED_WAIT sleeps: the caller may not hold a spin lock or run in a bottom half.
 Status send_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, std::span<const u8> payload = {}, FwReply = {});
@@ -77,7 +80,8 @@ Status send_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &pa
 
 // alloc_cmd(), append_to_cmd() and send_built_cmd() together do the same as send_cmd(), for a payload that is built in
 // pieces. room: the maximum length of the payload in bytes. send_built_cmd() takes over the message, even if the send
-// fails: the caller may not use or free the message afterwards. If the message is null, send_built_cmd() returns 3.
+// fails: the caller may not use or free the message afterwards. If the message is null, send_built_cmd() returns
+// STATUS_NO_RESOURCE.
 CMD_MSG *alloc_cmd(VSMP_ADAPTER *, const FwOp &, u32 room, FwReply = {});
 void append_to_cmd(CMD_MSG *, std::span<const u8>);
 template <Wire P>
@@ -93,7 +97,7 @@ template <class Send>
 Status send_with_one_retry(Send send)
 {
     const Status status = send();
-    return status ? send() : status;
+    return status != STATUS_OK ? send() : status;
 }
 
 // Calls DuvozSendCmdMsg(). CHIP_OPS::SendCmdMsg points to this function until ChipOpsMCUHook() replaces it by

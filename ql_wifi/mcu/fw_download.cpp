@@ -35,13 +35,12 @@ static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *
 static Status stop_firmware(VSMP_ADAPTER *pAd)
 {
     const Status ret = QlCmdRestartDLReq(pAd);
-    if (ret) {
+    if (ret != STATUS_OK) {
         LOG(LOG_FW, LOG_ERROR, "%s: QlCmdRestartDLReq fail(ret = %d)", "DuvozRestartCheck", ret);
         return STATUS_FAIL;
     }
     LOG(LOG_FW, LOG_TRACE, "%s: 2. power on WiFi SYS", "DuvozRestartCheck");
-    // the poll shows whether the firmware runs
-    ignore_failure(QlCmdPowerOnWiFiSys(pAd));
+    QlCmdPowerOnWiFiSys(pAd);
     const u32 sync = poll_fw_sync(pAd, SYNC_MASK, SYNC_ROM_READY, POLLS + 1);
     if ((sync & SYNC_MASK) != SYNC_ROM_READY) {
         LOG(LOG_FW, LOG_ERROR, "%s: TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);
@@ -54,10 +53,7 @@ static Status stop_firmware(VSMP_ADAPTER *pAd)
 static Status power_on_mcu(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: 1. power on WiFi SYS", "DuvozRestartCheck");
-    if (QlCmdPowerOnWiFiSys(pAd)) {
-        LOG(LOG_FW, LOG_ERROR, "%s: failed to power on WiFi SYS", "DuvozRestartCheck");
-        return STATUS_FAIL;
-    }
+    QlCmdPowerOnWiFiSys(pAd);
     const u32 sync = poll_fw_sync(pAd, SYNC_ROM_READY, SYNC_ROM_READY, POLLS + 1);
     if (sync & SYNC_ROM_READY)
         return STATUS_OK;
@@ -65,7 +61,8 @@ static Status power_on_mcu(VSMP_ADAPTER *pAd)
     return STATUS_FAIL;
 }
 
-// Makes the ROM code ready for a download, and stops a running firmware for this. Returns 0 if the ROM code is ready.
+// Makes the ROM code ready for a download, and stops a running firmware for this. Fails if the ROM code doesn't get
+// ready.
 static Status DuvozRestartCheck(VSMP_ADAPTER *pAd)
 {
     const u32 sync = QlAsicGetFwSyncValue(pAd);
@@ -78,18 +75,16 @@ static Status DuvozRestartCheck(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static Status DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
+static void DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
 {
     reset_mcu_by_watchdog(pAd);
     constexpr u32 all_bits = 0xFFFFFFFF;
     u32 sleeps;
     const u32 sync = poll_fw_sync(pAd, all_bits, SYNC_ROM_READY, POLLS + 1, &sleeps);
-    if (sync != SYNC_ROM_READY) {
+    if (sync == SYNC_ROM_READY)
+        LOG(LOG_HW, LOG_OFF, "%s: polling count = %d, QlAsicGetFwSyncValue = %d", __func__, sleeps, sync);
+    else
         LOG(LOG_HW, LOG_OFF, "%s: Reach polling Max count, QlAsicGetFwSyncValue = %d", __func__, sync);
-        return STATUS_FAIL;
-    }
-    LOG(LOG_HW, LOG_OFF, "%s: polling count = %d, QlAsicGetFwSyncValue = %d", __func__, sleeps, sync);
-    return STATUS_OK;
 }
 
 // --- images of the ROM patch and the firmware -------------------------------------------------------------------
@@ -161,22 +156,21 @@ static std::span<const u8> load_fw_or_patch_image(VSMP_ADAPTER *pAd, const IMAGE
 }
 
 // Frees an image that was loaded from a file. An image that is built into the module stays for the next download.
-static Status free_image_from_file(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
+static void free_image_from_file(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
 {
     u8 *&loaded = pAd->*place.loaded;
     if (!loaded)
-        return STATUS_OK;
+        return;
     VsmpOsVfree(loaded);
     loaded = nullptr;
     pAd->chipCap.*place.image = nullptr;
-    return STATUS_OK;
 }
 
-static Status DuvozQLEraseFw(VSMP_ADAPTER *pAd) { return free_image_from_file(pAd, kN9); }
-static Status DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
+static void DuvozQLEraseFw(VSMP_ADAPTER *pAd) { free_image_from_file(pAd, kN9); }
+static void DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_FW, LOG_OFF, "%s", __func__);
-    return free_image_from_file(pAd, kRomPatch);
+    free_image_from_file(pAd, kRomPatch);
 }
 
 // Makes the driver accept received buffers again, since the next buffers contain answers of the ROM code. After a reset
@@ -220,17 +214,17 @@ static Status verify_patch_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &h
 
 static Status send_rom_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
 {
-    if (QlCmdAddressLenReq(pAd, pAd->chipCap.rom_patch_addr, u32(data.size()), DATA_MODE))
+    if (QlCmdAddressLenReq(pAd, pAd->chipCap.rom_patch_addr, u32(data.size()), DATA_MODE) != STATUS_OK)
         return STATUS_FAIL;
     pAd->ctl.fw_state = FW_STATE_PATCH_DL_SCATTER;
     const Status status = QlCmdFwScatters(pAd, data);
     pAd->ctl.fw_state = FW_STATE_PATCH_DL_CMD;
-    if (status)
+    if (status != STATUS_OK)
         return STATUS_FAIL;
 
     const Status finished = QlCmdPatchFinishReq(pAd);
     LOG(LOG_FW, LOG_OFF, "Send checksum req..");
-    return finished ? STATUS_FAIL : verify_patch_checksum(pAd, head, u32(data.size()));
+    return finished != STATUS_OK ? STATUS_FAIL : verify_patch_checksum(pAd, head, u32(data.size()));
 }
 
 // Sends the patch if the chip does not have it yet. While this driver holds the patch semaphore, no other driver of the
@@ -238,7 +232,7 @@ static Status send_rom_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, st
 static Status send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
-    if (QlCmdPatchSemGet(pAd, 1))
+    if (QlCmdPatchSemGet(pAd, 1) != STATUS_OK)
         return STATUS_FAIL;
 
     const u8 answer = ctl.patch_sem_status;
@@ -278,7 +272,7 @@ static Status patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
     // an error.
     if (QlAsicGetFwSyncValue(pAd) != SYNC_ROM_READY)
         return STATUS_OK;
-    if (DuvozRestartCheck(pAd))
+    if (DuvozRestartCheck(pAd) != STATUS_OK)
         return STATUS_FAIL;
 
     const auto &head = *reinterpret_cast<const ROM_PATCH_HEADER *>(image.data());
@@ -286,7 +280,7 @@ static Status patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
     log_rom_patch(head, u32(data.size()));
     const Status patched = send_rom_patch_if_missing(pAd, head, data);
     const Status released = release_patch_semaphore(pAd);
-    return patched || released ? STATUS_FAIL : STATUS_OK;
+    return patched != STATUS_OK || released != STATUS_OK ? STATUS_FAIL : STATUS_OK;
 }
 
 static Status DuvozQLLoadRomMethodFwDlRing(VSMP_ADAPTER *pAd)
@@ -369,48 +363,48 @@ static Status send_section_address(VSMP_ADAPTER *pAd, const FW_SECTION &section,
     return QlCmdAddressLenReq(pAd, section.trailer->address, u32(section.data.size()), mode);
 }
 
-static bool log_if_download_step_failed(int ret, const char *text)
+// Returns whether a step has succeeded. Logs its status if not.
+static bool check_download_step(Status status, const char *text)
 {
-    if (ret)
-        LOG(LOG_FW, LOG_ERROR, text, "DuvozQLLoadFwMethodFwDlRing", ret);
-    return ret;
+    if (status != STATUS_OK)
+        LOG(LOG_FW, LOG_ERROR, text, "DuvozQLLoadFwMethodFwDlRing", status);
+    return status == STATUS_OK;
 }
 
 static bool load_and_start_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
 {
-    return log_if_download_step_failed(send_section_address(pAd, ilm, download_data_mode(ilm, ilm)),
-                                       "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
-           log_if_download_step_failed(QlCmdFwScatters(pAd, ilm.data),
-                                       "%s: 2. N9 iLm QlCmdFwScatters Command fail (Ret = %d)") ||
-           log_if_download_step_failed(send_section_address(pAd, dlm, download_data_mode(dlm, dlm)),
-                                       "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") ||
-           log_if_download_step_failed(QlCmdFwScatters(pAd, dlm.data),
-                                       "%s: 4. N9 dLm QlCmdFwScatters Command fail (Ret = %d)") ||
-           log_if_download_step_failed(QlCmdFwStartReq(pAd, 1, ilm.trailer->address),
-                                       "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
+    return check_download_step(send_section_address(pAd, ilm, download_data_mode(ilm, ilm)),
+                               "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") &&
+           check_download_step(QlCmdFwScatters(pAd, ilm.data),
+                               "%s: 2. N9 iLm QlCmdFwScatters Command fail (Ret = %d)") &&
+           check_download_step(send_section_address(pAd, dlm, download_data_mode(dlm, dlm)),
+                               "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") &&
+           check_download_step(QlCmdFwScatters(pAd, dlm.data),
+                               "%s: 4. N9 dLm QlCmdFwScatters Command fail (Ret = %d)") &&
+           check_download_step(QlCmdFwStartReq(pAd, 1, ilm.trailer->address),
+                               "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
 }
 
 static bool load_and_start_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
 {
     log_image_section("CR4:", cr4);
-    return log_if_download_step_failed(send_section_address(pAd, cr4, download_data_mode(cr4, ilm) | CR4_MODE),
-                                       "%s: 6. CR4 CmdAddressLenReq Command fail (Ret = %d)") ||
-           log_if_download_step_failed(QlCmdFwScatters(pAd, cr4.data),
-                                       "%s: 7. CR4 QlCmdFwScatters Command fail (Ret = %d)") ||
-           log_if_download_step_failed(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
+    return check_download_step(send_section_address(pAd, cr4, download_data_mode(cr4, ilm) | CR4_MODE),
+                               "%s: 6. CR4 CmdAddressLenReq Command fail (Ret = %d)") &&
+           check_download_step(QlCmdFwScatters(pAd, cr4.data), "%s: 7. CR4 QlCmdFwScatters Command fail (Ret = %d)") &&
+           check_download_step(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
 }
 
-static Status finish_firmware_start(VSMP_ADAPTER *pAd)
+static bool finish_firmware_start(VSMP_ADAPTER *pAd)
 {
     const u32 sync = poll_fw_sync(pAd, SYNC_BOTH_RUN, SYNC_BOTH_RUN, POLLS);
     if ((sync & SYNC_BOTH_RUN) != SYNC_BOTH_RUN) {
         LOG(LOG_FW, LOG_OFF, "check firmware running fail (0x%x\n)", sync);
         pAd->ctl.fw_state = FW_STATE_IDLE;
-        return STATUS_FAIL;
+        return false;
     }
     pAd->ctl.fw_state = FW_STATE_RUNNING;
     pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsg;
-    return STATUS_OK;
+    return true;
 }
 
 static Status load_and_start_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
@@ -420,10 +414,9 @@ static Status load_and_start_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
     log_image_section("dLM:", fw.n9[N9_DLM]);
     pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
     stop_dropping_rx_buffers(pAd);
-    return DuvozRestartCheck(pAd) || load_and_start_n9(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) ||
-                   load_and_start_cr4(pAd, fw.cr4[0], fw.n9[N9_ILM]) || finish_firmware_start(pAd)
-               ? STATUS_FAIL
-               : STATUS_OK;
+    const bool started = DuvozRestartCheck(pAd) == STATUS_OK && load_and_start_n9(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) &&
+                         load_and_start_cr4(pAd, fw.cr4[0], fw.n9[N9_ILM]) && finish_firmware_start(pAd);
+    return started ? STATUS_OK : STATUS_FAIL;
 }
 
 static Status DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
@@ -472,36 +465,34 @@ void FwdlHookInit(VSMP_ADAPTER *pAd)
 Status NICLoadRomPatch(VSMP_ADAPTER *pAd)
 {
     const Status status = pAd->chipOps.LoadRomPatch ? pAd->chipOps.LoadRomPatch(pAd) : STATUS_OK;
-    LOG(LOG_ANY, LOG_TRACE, "%s::load Rom Patch %s", __func__, status ? "FAIL" : "SUCCESS");
+    LOG(LOG_ANY, LOG_TRACE, "%s::load Rom Patch %s", __func__, status != STATUS_OK ? "FAIL" : "SUCCESS");
     return status;
 }
 
 Status NICLoadFirmware(VSMP_ADAPTER *pAd)
 {
     const Status status = pAd->chipOps.LoadFw ? pAd->chipOps.LoadFw(pAd) : STATUS_OK;
-    LOG(LOG_ANY, LOG_TRACE, "%s::load fw %s", __func__, status ? "FAIL" : "SUCCESS");
+    LOG(LOG_ANY, LOG_TRACE, "%s::load fw %s", __func__, status != STATUS_OK ? "FAIL" : "SUCCESS");
     return status;
 }
 
 void NICEraseRomPatch(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.EraseRomPatch)
-        // only frees the image
-        ignore_failure(pAd->chipOps.EraseRomPatch(pAd));
+        pAd->chipOps.EraseRomPatch(pAd);
     LOG(LOG_FW, LOG_TRACE, "%s", __func__);
 }
 
 void NICEraseFirmware(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.EraseFw)
-        // only frees the image
-        ignore_failure(pAd->chipOps.EraseFw(pAd));
+        pAd->chipOps.EraseFw(pAd);
     LOG(LOG_FW, LOG_TRACE, "%s", __func__);
 }
 
 void NICRestartFirmware(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.FwRestartCheck)
-        // the next download reports a firmware that did not stop
+        // if the firmware doesn't stop, the next download tries again
         ignore_failure(pAd->chipOps.FwRestartCheck(pAd));
 }

@@ -3,8 +3,7 @@
 
 #include "ql_wifi/records/fw_cmd.h"
 
-// NICLoadRomPatch() and NICLoadFirmware() return 0 or an error. After an error, the caller can reset the chip's
-// processors and try again.
+// After an error of NICLoadRomPatch() or NICLoadFirmware(), the caller can reset the chip's processors and try again.
 Status NICLoadRomPatch(VSMP_ADAPTER *);
 Status NICLoadFirmware(VSMP_ADAPTER *);
 void NICEraseRomPatch(VSMP_ADAPTER *);
@@ -30,4 +29,4 @@ Status QlCmdPatchFinishReq(VSMP_ADAPTER *);
 Status QlCmdRestartDLReq(VSMP_ADAPTER *);
 Status QlCmdHIFLoopBackTest(VSMP_ADAPTER *, u16 start, u16 flag);
 // Does nothing: this chip has power whenever the card has power.
-inline Status QlCmdPowerOnWiFiSys(VSMP_ADAPTER *) { return STATUS_OK; }
+inline void QlCmdPowerOnWiFiSys(VSMP_ADAPTER *) {}

@@ -26,9 +26,8 @@ void MCUSysExit(VSMP_ADAPTER *);
 
 void DuvozQLFillCmdHeader(CMD_MSG *, NDIS_PACKET *);
 
-// DuvozQLPciKickOutCmdMsg() and DuvozQLPciKickOutCmdMsgFwDlRing() put a command on a DMA ring. They return 0 on
-// success: the message is then on the list ackq or tx_doneq. They return 1 if they failed: the message then still
-// belongs to the caller.
+// DuvozQLPciKickOutCmdMsg() and DuvozQLPciKickOutCmdMsgFwDlRing() put a command on a DMA ring. After success, the
+// message is on the list ackq or tx_doneq. After a failure, the message still belongs to the caller.
 Status DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *, CMD_MSG *);         // uses the ring for commands
 Status DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *, CMD_MSG *); // uses the ring for the firmware download
 

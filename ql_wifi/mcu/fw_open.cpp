@@ -30,7 +30,7 @@ static bool probe_firmware(VSMP_ADAPTER *pAd)
     u8 unanswered = 0;
     msg->attr.unanswered = &unanswered;
     append_to_cmd(msg, le32(0));
-    // only "unanswered" counts: a refusal is an answer, too
+    // Even a refusal shows that the firmware answers, so only "unanswered" counts.
     ignore_failure(send_built_cmd(pAd, __func__, op, msg));
     return !unanswered;
 }

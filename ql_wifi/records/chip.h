@@ -200,13 +200,13 @@ struct CHIP_OPS {
     Status (*eewrite_with_range)(VSMP_ADAPTER *, u16 start, u16 length, const u8 *data);
     void (*ITxBfDivCal)(VSMP_ADAPTER *, s32 parameter, u8, u8);
     Status (*LoadRomPatch)(VSMP_ADAPTER *);
-    Status (*EraseRomPatch)(VSMP_ADAPTER *);
+    void (*EraseRomPatch)(VSMP_ADAPTER *);
     Status (*LoadFw)(VSMP_ADAPTER *);
-    Status (*EraseFw)(VSMP_ADAPTER *);
+    void (*EraseFw)(VSMP_ADAPTER *);
     Status (*FwRestartCheck)(VSMP_ADAPTER *);
-    Status (*ResetMcuViaWdt)(VSMP_ADAPTER *);
+    void (*ResetMcuViaWdt)(VSMP_ADAPTER *);
     void (*AsicRfInit)(VSMP_ADAPTER *);
-    Status (*AsicBbpInit)(VSMP_ADAPTER *);
+    void (*AsicBbpInit)(VSMP_ADAPTER *);
     void (*AsicMacInit)(VSMP_ADAPTER *);
     void (*AsicRfTurnOff)(VSMP_ADAPTER *);
     void (*AsicRadioOn)(VSMP_ADAPTER *, u8 stage);
@@ -222,7 +222,7 @@ struct CHIP_OPS {
     void (*AsicSetRxAntHook)(VSMP_ADAPTER *, u8 ant);
     bool (*CheckIsCalFreeIC)(VSMP_ADAPTER *);
     bool (*CalFreeDataGet)(VSMP_ADAPTER *);
-    int (*CheckCalFreeMerge)(VSMP_ADAPTER *);
+    Status (*CheckCalFreeMerge)(VSMP_ADAPTER *);
     Status (*MCUCtrlInit)(VSMP_ADAPTER *);
     void (*MCUCtrlExit)(VSMP_ADAPTER *);
     void (*FwInit)(VSMP_ADAPTER *);
@@ -260,7 +260,7 @@ struct ARCH_OPS {
     u32 (*archGetCrcErrCnt)(VSMP_ADAPTER *);
     u32 (*archGetCCACnt)(VSMP_ADAPTER *);
     u32 (*archGetChBusyCnt)(VSMP_ADAPTER *, u8 band);
-    int (*archSetAutoFallBack)(VSMP_ADAPTER *, int enable);
+    void (*archSetAutoFallBack)(VSMP_ADAPTER *, int enable);
     void (*archAutoFallbackInit)(VSMP_ADAPTER *);
     Status (*archUpdateProtect)(VSMP_ADAPTER *, const PROTECT_CFG *);
     Status (*archUpdateRtsThld)(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
@@ -281,28 +281,28 @@ struct ARCH_OPS {
     Status (*archRemoveRepeaterEntry)(VSMP_ADAPTER *, u8 cli_idx);
     Status (*archInsertRepeaterRootEntry)(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);
     void (*archSetRxFilter)(VSMP_ADAPTER *, const void *filter);
-    int (*archSetPiggyBack)(VSMP_ADAPTER *, int enable);
+    void (*archSetPiggyBack)(VSMP_ADAPTER *, int enable);
     void (*archSetPreTbtt)(VSMP_ADAPTER *, u8 enable, u8 hw_bssid);
     void (*archSetGPTimer)(VSMP_ADAPTER *, int enable, u32 value);
-    int (*archSetChBusyStat)(VSMP_ADAPTER *, int enable);
+    void (*archSetChBusyStat)(VSMP_ADAPTER *, int enable);
     bool (*archGetTsfTime)(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
     void (*archDisableSync)(VSMP_ADAPTER *, u8 band);
     void (*archSetSyncModeAndEnable)(VSMP_ADAPTER *, u16 beacon_period, u8 hw_bssid, u8 op_mode);
-    Status (*archDisableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
-    Status (*archEnableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
+    void (*archDisableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
+    void (*archEnableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
     Status (*archSetWmmParam)(VSMP_ADAPTER *, u8 wmm_set, u32 ac, u32 type, u32 value);
     Status (*archSetEdcaParm)(VSMP_ADAPTER *, const EDCA_SET *);
     u32 (*archGetWmmParam)(VSMP_ADAPTER *, u32 ac, u32 type);
-    int (*archSetRetryLimit)(VSMP_ADAPTER *, u32 type, u32 limit);
+    void (*archSetRetryLimit)(VSMP_ADAPTER *, u32 type, u32 limit);
     u32 (*archGetRetryLimit)(VSMP_ADAPTER *, u32 type);
     Status (*archSetSlotTime)(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 band);
-    int (*archSetMacMaxLen)(VSMP_ADAPTER *);
+    void (*archSetMacMaxLen)(VSMP_ADAPTER *);
     void (*archGetTxTsc)(VSMP_ADAPTER *, WDEV *, u8 *tsc);
     void (*archAddSharedKeyEntry)(VSMP_ADAPTER *, u8 bss, u8 key_idx, const void *key);
     void (*archRemoveSharedKeyEntry)(VSMP_ADAPTER *, u8 bss, u8 key_idx);
     void (*archAddPairwiseKeyEntry)(VSMP_ADAPTER *, u8 wcid, const void *key);
     void (*archRemovePairwiseKeyEntry)(VSMP_ADAPTER *, u8 wcid);
-    int (*archUpdateWCIDIVEIV)(VSMP_ADAPTER *, u8 wcid, u32 iv, u32 eiv);
+    void (*archUpdateWCIDIVEIV)(VSMP_ADAPTER *, u8 wcid, u32 iv, u32 eiv);
     void (*archUpdateWcidAttributeEntry)(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32 cipher, u8 wcid, u8 key_type);
     void (*archSetRtsSignalTA)(VSMP_ADAPTER *, u8 band, u8 enable);
     void (*archSetRxStream)(VSMP_ADAPTER *, u32 streams, u8 band);
@@ -332,9 +332,10 @@ struct ARCH_OPS {
     Status (*archRxHeaderTransCtl)(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
     Status (*archRxHeaderTaranBLCtl)(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
     u16 (*archFillRxBlkAndPktProcess)(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
-    u8 (*archMcastEntryInsert)(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *,
-                               u8 member_wcid);
-    u8 (*archMcastEntryDelete)(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
+    Status (*archMcastEntryInsert)(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *,
+                                   u8 member_wcid);
+    Status (*archMcastEntryDelete)(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *,
+                                   u8 member_wcid);
     Status (*archRtsOnOff)(VSMP_ADAPTER *, u8 band, u32 pkt_thld, u32 len_thld, u8 enable);
     Status (*archAmpduEfficiencyAdjust)(VSMP_ADAPTER *, u32 wmm_set, u8 value);
 };
@@ -343,16 +344,16 @@ struct ARCH_OPS {
 struct PHY_OPS {
     bool (*bbp_is_ready)(VSMP_ADAPTER *);
     u8 (*get_random_seed)(VSMP_ADAPTER *);
-    int (*filter_coefficient_ctrl)(VSMP_ADAPTER *, u8 channel);
+    void (*filter_coefficient_ctrl)(VSMP_ADAPTER *, u8 channel);
     u8 (*bbp_set_agc)(VSMP_ADAPTER *, u8 agc, u8 chain);
     void (*bbp_get_agc)(VSMP_ADAPTER *, s8 *agc, u8 chain);
-    int (*bbp_set_mmps)(VSMP_ADAPTER *, int reduce);
+    void (*bbp_set_mmps)(VSMP_ADAPTER *, int reduce);
     bool (*bbp_set_bw)(VSMP_ADAPTER *, u8 bw); // returns true if the PHY supports the channel width
     void (*bbp_set_ctrlch)(VSMP_ADAPTER *, u8 ext_cha);
     void (*bbp_set_rxpath)(VSMP_ADAPTER *, int paths);
-    int (*bbp_set_txdac)(VSMP_ADAPTER *, int dac);
-    int (*bbp_tx_comp_init)(VSMP_ADAPTER *, int mode);
-    int (*bbp_get_temp)(VSMP_ADAPTER *, s8 *temperature);
+    void (*bbp_set_txdac)(VSMP_ADAPTER *, int dac);
+    void (*bbp_tx_comp_init)(VSMP_ADAPTER *, int mode);
+    void (*bbp_get_temp)(VSMP_ADAPTER *, s8 *temperature);
     Status (*bbp_init)(VSMP_ADAPTER *);
     bool (*ShowPartialBBP)(VSMP_ADAPTER *, u32 start, u32 end);
     bool (*ShowAllBBP)(VSMP_ADAPTER *);

@@ -13,7 +13,7 @@
 #include <span>
 #include <utility>
 
-// Handler of a private command. Returns TRUE if the command succeeded. value: text behind the "=", which the handler
+// Handler of a private command. Returns true if the command succeeded. value: text behind the "=", which the handler
 // may change. Null if the command has no "=".
 using PRIV_CMD_PROC = bool (*)(VSMP_ADAPTER *, char *value);
 

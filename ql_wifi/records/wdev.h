@@ -192,4 +192,4 @@ struct WDEV {
     u8 reset_byte;
 };
 
-inline bool nonerp_protection(const WDEV *wdev) { return wdev->non_erp_sta ? true : false; }
+inline bool nonerp_protection(const WDEV *wdev) { return wdev->non_erp_sta != 0; }

@@ -1,6 +1,5 @@
 // Factory test mode (ATE): the access point is stopped, and private commands or the factory tool make the card send and
-// receive test frames. This file declares the start and stop of a test, and the settings of its bands. In this folder,
-// a [[nodiscard]] function that returns an int returns 0 on success, and otherwise an error status.
+// receive test frames. This file declares the start and stop of a test, and the settings of its bands.
 #pragma once
 
 #include "ql_wifi/records/ate.h"

@@ -37,7 +37,7 @@ Status QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
         return BACKUP_FULL;
     if (type == ATE_BK_TYPE_HIF) {
         REG_ACCESS access{offset, 0};
-        if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
+        if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1); status != STATUS_OK)
             return status;
         *entry = {.offset = offset, .value = access.Value, .type = type};
     } else if (!pAd->bRegAccessBlocked) { // a blocked access reads 0, which must not be restored
@@ -58,7 +58,7 @@ Status QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
         status = CmdIOWrite32(pAd, entry->offset, entry->value);
     else
         chip_write(pAd, entry->offset, entry->value);
-    if (status == 0)
+    if (status == STATUS_OK)
         entry->type = ATE_BK_TYPE_FREE;
     return status;
 }

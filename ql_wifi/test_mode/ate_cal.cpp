@@ -93,7 +93,7 @@ bool calibrate_channel(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, const CA
     for (u32 i = 0; i < tries; i++) {
         const Status status = kind.calibrate_channel(pAd, CAL_FROM_CHIP, target, &result);
         os_usec_delay(gap_us);
-        if (status)
+        if (status != STATUS_OK)
             continue;
         LOG(LOG_BF, LOG_OFF, group.done, freq, kind.offset + sizeof result.data * idx);
         kind.show(pAd, &result);
@@ -165,7 +165,7 @@ bool calibrate_bands_and_write_results(VSMP_ADAPTER *pAd, const CAL_KIND<Result>
             if (const bool wanted = bands > ATE_CAL_5G || bands == group.is_5g;
                 wanted && !calibrate_channel(pAd, kind, group, group.first + i))
                 return false;
-    if (!write_calibration_buffers(pAd, kind) || add_eeprom_calibration_flags(pAd, kind.flags))
+    if (!write_calibration_buffers(pAd, kind) || add_eeprom_calibration_flags(pAd, kind.flags) != STATUS_OK)
         return false;
     if (pAd->KtoFlashDebug)
         print_stored_calibration(pAd, kind);
@@ -358,7 +358,7 @@ Status QL_ATEGetCapWiFiSpectrum(VSMP_ADAPTER *pAd, ICAP_STATUS *out)
     ATE_CTRL &ate = pAd->ATECtrl;
     completion_init(ate.CmdDone); // a late report of an earlier query may have completed it
     Status status = QlCmdRfTestIcapResultGet(pAd);
-    if (status == 0 && !wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
+    if (status == STATUS_OK && !wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
         status = STATUS_FAIL;
     *out = ate.IcapStatus;
     LOG(LOG_BF, LOG_TRACE, "%s, StartAddr1:%02x StartAddr2:%02x StartAddr3:%02x EndAddr:%02x StopAddr:%02x Wrap:%02x\n",

@@ -289,7 +289,7 @@ Status build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
     }
     os_zero_mem(band.TestBuf, ATE_TEST_BUF_LEN);
     band.FrameLen = 0;
-    if (const Status status = QlSetTestFrame(pAd, band_idx, wdev, length, header_len, receiver))
+    if (const Status status = QlSetTestFrame(pAd, band_idx, wdev, length, header_len, receiver); status != STATUS_OK)
         return status;
 
     u8 *frame = band.TestBuf + descriptor_len;
@@ -373,7 +373,7 @@ Status QL_ATEGenPkt(VSMP_ADAPTER *pAd, u8 band_idx)
     if (band->PktTxTime) {
         set_frame_size_by_tx_time(band);
         if (band->NeedAmpdu) {
-            if (const Status status = ql_ate_wtbl_cfg(pAd, band_idx))
+            if (const Status status = ql_ate_wtbl_cfg(pAd, band_idx); status != STATUS_OK)
                 return status;
             ql_ate_ampdu_ba_limit(pAd, *band, wdev);
         }

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int REFUSED = -3;
-
 #define PRINT(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
 
 void print_rx_vector_words(u32 idx, const ATE_LOG_ENTRY &entry)
@@ -64,15 +62,15 @@ ATE_LOG_CB *log_buffer_of(VSMP_ADAPTER *pAd, const LOG_KIND &kind)
     return kind.print ? &pAd->ATECtrl.LogCb[&kind - kKinds] : nullptr;
 }
 
-int allocate_log_buffer(ATE_LOG_CB *cb, u32 size)
+bool allocate_log_buffer(ATE_LOG_CB *cb, u32 size)
 {
     constexpr u32 most = 65535;
     if (!size || size > most)
-        return -1;
+        return false;
     auto *entries = static_cast<ATE_LOG_ENTRY *>(VsmpOsVmalloc(size * sizeof(ATE_LOG_ENTRY)));
     if (!entries) {
         LOG(LOG_BF, LOG_ERROR, "%s, Alcated memory fail! size %u\n", "QL_ATELogOnOff", size);
-        return -1;
+        return false;
     }
     os_zero_mem(entries, size * sizeof(ATE_LOG_ENTRY));
     BhLock guard{cb->lock};
@@ -80,7 +78,7 @@ int allocate_log_buffer(ATE_LOG_CB *cb, u32 size)
     cb->dump_pos = cb->dump_started = cb->is_dumping = 0;
     cb->entry = entries;
     LOG(LOG_BF, LOG_TRACE, "%s-v4, init log cb size %u, log_cb->len:%u\n", "QL_ATELogOnOff", size, cb->len);
-    return 0;
+    return true;
 }
 
 void reset_log_position(ATE_LOG_CB *cb, const LOG_KIND &kind)
@@ -138,23 +136,23 @@ void print_new_log_entries(const VSMP_ADAPTER *pAd, ATE_LOG_CB *cb, const LOG_KI
 
 } // namespace
 
-int QL_ATEInsertLog(VSMP_ADAPTER *pAd, const void *data, u32 log_type, u32 length)
+void QL_ATEInsertLog(VSMP_ADAPTER *pAd, const void *data, u32 log_type, u32 length)
 {
     const LOG_KIND *kind = find_log_kind(&LOG_KIND::bit, log_type);
     ATE_LOG_CB *cb = kind ? log_buffer_of(pAd, *kind) : nullptr;
     if (!cb) {
         LOG(LOG_BF, LOG_ERROR, "%s, Unknown log type %08x\n", __func__, log_type);
-        return REFUSED;
+        return;
     }
     BhLock guard{cb->lock};
     if (cb->is_dumping) {
         LOG(LOG_BF, LOG_WARN, "%s():Log dumping\n", __func__);
-        return REFUSED;
+        return;
     }
     if (!has_log_room(*cb) || !data || length > sizeof cb->entry->rxv) {
         LOG(LOG_BF, LOG_ERROR, "[WARN]%s():idx:%x, overwritable:%x, log_type:%08x\n", __func__, cb->idx,
             cb->overwritable, log_type);
-        return REFUSED;
+        return;
     }
     if (is_at_last_log_slot(*cb))
         cb->is_overwritten = 1;
@@ -165,23 +163,22 @@ int QL_ATEInsertLog(VSMP_ADAPTER *pAd, const void *data, u32 log_type, u32 lengt
     cb->idx = (cb->idx + 1) % cb->len;
     LOG(LOG_BF, LOG_LOUD, "%s, idx:%d, log_cb->idx:%d, log_type:%08x\n", __func__, &entry - cb->entry, cb->idx,
         log_type);
-    return 0;
 }
 
-int QL_ATELogOnOff(VSMP_ADAPTER *pAd, u32 type, u32 control, u32 size)
+bool QL_ATELogOnOff(VSMP_ADAPTER *pAd, u32 type, u32 control, u32 size)
 {
     const LOG_KIND *kind = find_log_kind(&LOG_KIND::type, type);
     if (!kind) {
         LOG(LOG_BF, LOG_ERROR, "%s log type %d not supported\n", __func__, type);
-        return -1;
+        return false;
     }
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_LOG_CB *cb = log_buffer_of(pAd, *kind);
     switch (control) {
     case ATE_LOG_ON:
-        if (cb && !cb->entry && allocate_log_buffer(cb, size)) {
+        if (cb && !cb->entry && !allocate_log_buffer(cb, size)) {
             LOG(LOG_BF, LOG_ERROR, "%s log type %d init logCB fail\n", __func__, type);
-            return -1;
+            return false;
         }
         if (cb)
             reset_log_position(cb, *kind);
@@ -191,33 +188,33 @@ int QL_ATELogOnOff(VSMP_ADAPTER *pAd, u32 type, u32 control, u32 size)
         ate.en_log &= ~kind->bit;
         break;
     case ATE_LOG_DUMP:
-        if (cb && QL_ATEDumpLog(pAd, type)) {
+        if (cb && !QL_ATEDumpLog(pAd, type)) {
             LOG(LOG_BF, LOG_ERROR, "%s log type %d init logCB fail\n", __func__, type);
-            return -1;
+            return false;
         }
-        return 0;
+        return true;
     default:
         LOG(LOG_BF, LOG_ERROR, "%s log ctrl %d not supported\n", __func__, control);
-        return -1;
+        return false;
     }
     if (cb && pAd->SegmentedLogDump)
         cb->dump_pos = 0;
-    return 0;
+    return true;
 }
 
-int QL_ATEDumpLog(VSMP_ADAPTER *pAd, u32 type)
+bool QL_ATEDumpLog(VSMP_ADAPTER *pAd, u32 type)
 {
     const LOG_KIND *kind = find_log_kind(&LOG_KIND::type, type);
     ATE_LOG_CB *cb = kind ? log_buffer_of(pAd, *kind) : nullptr;
     if (!cb) {
         LOG(LOG_BF, LOG_ERROR, "%s, Unknown log type %08x\n", __func__, type);
-        return -1;
+        return false;
     }
     if (!cb->entry || !try_set_log_dumping(cb, TRUE))
-        return -1;
+        return false;
     print_new_log_entries(pAd, cb, *kind);
     try_set_log_dumping(cb, FALSE);
-    return 0;
+    return true;
 }
 
 void QL_ATEReleaseLogDump(VSMP_ADAPTER *pAd)

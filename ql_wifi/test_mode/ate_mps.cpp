@@ -96,7 +96,7 @@ Status QL_MPSSetParm(VSMP_ADAPTER *pAd, u32 type, u8 band_idx, std::span<const u
     if (!band || !count || count > ATE_MAX_MPS_ITEMS || band->Mode & ATE_MODE_BIT_MPS)
         return log_mps_failure(__func__, band_idx, count, band);
     MPS_CB &cb = band->Mps;
-    if (!cb.mps_setting && allocate_mps_items(pAd, &cb, count))
+    if (!cb.mps_setting && allocate_mps_items(pAd, &cb, count) != STATUS_OK)
         return log_mps_failure(__func__, band_idx, count, band);
     if (count > cb.mps_cnt)
         return log_mps_failure(__func__, band_idx, count, band);
@@ -158,16 +158,16 @@ Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
     Status status = QL_ATESetTxPower0(
         pAd, {.Power = item.pwr, .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
     if (idx != 1) { // for item 1, start_test_frames() sets the paths and builds the frame
-        if (status == 0)
+        if (status == STATUS_OK)
             status = ate_set_tx_paths(pAd, band_idx);
-        if (status == 0)
+        if (status == STATUS_OK)
             status = QL_ATEGenPkt(pAd, band_idx);
     }
     LOG(LOG_BF, LOG_TRACE, "Item[%d], PhyMode:%x, TxPath:%x, Rate:%x, PktLen:%u, PktCount:%u, Pwr:%x\n", idx,
         item.phy >> 24 & 0xF, item.phy >> 8 & 0xFFFF, item.phy & 0xFF, item.pkt_len, item.pkt_cnt, item.pwr);
     // Wakes the TX thread. Normally, each frame that the chip returns wakes this thread. But the last frame of the
     // previous item may have returned already, and an item with 0 frames has no frame that could return.
-    if (status == 0)
+    if (status == STATUS_OK)
         QL_ATETxControl(pAd, band_idx, nullptr);
     return status;
 }
@@ -201,13 +201,13 @@ void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
     if (all)
         LOG(LOG_BF, LOG_TRACE, "%s, MPS All Finished idx:%d mps_cnt:%d\n", __func__, band.Mps.ref_idx,
             band.Mps.mps_cnt);
-    if (all || QL_ATEMPSLoadSetting(pAd, band_idx))
+    if (all || QL_ATEMPSLoadSetting(pAd, band_idx) != STATUS_OK)
         ignore_failure(QL_MPSTxStop(pAd, band_idx)); // if this fails, the next start sets the antenna paths again
 }
 
 Status QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    if (const Status refused = ate_check_start_allowed(pAd, band_idx, ATE_START_FRAMES))
+    if (const Status refused = ate_check_start_allowed(pAd, band_idx, ATE_START_FRAMES); refused != STATUS_OK)
         return refused;
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     MPS_CB &cb = band->Mps;
@@ -219,11 +219,11 @@ Status QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     band->Mode |= ATE_MODE_BIT_MPS;
     cb.ref_idx = 1;
-    ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // fails only if the sequence has no items
+    ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // can't fail, since the sequence has items
     Status status = QL_ATEMPSLoadSetting(pAd, band_idx);
-    if (status == 0)
+    if (status == STATUS_OK)
         status = ate_start_mps_frames(pAd, band_idx);
-    if (status)
+    if (status != STATUS_OK)
         ignore_failure(QL_MPSTxStop(pAd, band_idx)); // the start returns its own error
     return status;
 }

@@ -125,7 +125,7 @@ Status QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
     for (u8 band = 0; band < ate_band_count(pAd); band++) {
         // If the band receives test frames, reception continues when the detector stops.
         const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME;
-        if (const Status status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band))
+        if (const Status status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band); status != STATUS_OK)
             return status;
     }
     return QlCmdSetRDDTestExt(pAd, detector, selection, start);
@@ -166,7 +166,7 @@ static constexpr PATH_FIELD kPaths[] = {
 static Status update_register(VSMP_ADAPTER *pAd, u32 reg, u32 mask, u32 value)
 {
     REG_ACCESS access{reg, 0};
-    if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
+    if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1); status != STATUS_OK)
         return status;
     return CmdIOWrite32(pAd, reg, word_with_field(access.Value, mask, value));
 }
@@ -175,7 +175,7 @@ static Status set_rf_path_register(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
 {
     constexpr u32 reg = 0x48, mask = 0x3FF00000;
     u32 word = 0;
-    if (const Status status = QlCmdRFRegAccessRead(pAd, antenna, reg, &word))
+    if (const Status status = QlCmdRFRegAccessRead(pAd, antenna, reg, &word); status != STATUS_OK)
         return status;
     return QlCmdRFRegAccessWrite(pAd, antenna, reg, word_with_field(word, mask, value));
 }
@@ -285,7 +285,7 @@ static bool query_external_amplifiers(VSMP_ADAPTER *pAd)
     constexpr u8 unknown = 0xFF;
     const u8 before = pAd->EPAInfo;
     pAd->EPAInfo = unknown;
-    if (QlEPAcheck(pAd) == 0)
+    if (QlEPAcheck(pAd) == STATUS_OK)
         poll_until(REPORT_WAIT_MS, [pAd] { return pAd->EPAInfo != unknown; });
     if (pAd->EPAInfo == unknown)
         pAd->EPAInfo = before;
@@ -303,7 +303,7 @@ static Status send_training_frames(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
     const Status status = QL_ATEStartTx(pAd, band);
     msleep(25);
     const Status stopped = QL_ATEStopTx(pAd, band);
-    return status ? status : stopped;
+    return first_failure(status, stopped);
 }
 
 // Waits until TxDoneCount has not changed for 10 ms. The chip has then returned all earlier frames, and TxDoneCount
@@ -364,18 +364,17 @@ Status QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band
         info->RxAntennaSel, cfg.TxStream, cfg.RxStream, info->TxMode);
     Status status = QlATESetTxStream(pAd, cfg.TxStream, band);
     ql5290_apply_cal_data(pAd, cfg);
-    if (status == 0)
+    if (status == STATUS_OK)
         status = QlCmdChannelSwitch(pAd, cfg);
     LOG(LOG_BF, LOG_OFF, "%s, band_idx:%u, bw:%x, ch:%u, ctrl_ch:%u, cntl_ch2:%u, pri_sel:%x\n", __func__, band,
         info->BW, info->Channel, control, cfg.ControlChannel2, pri_sel);
-    if (status)
+    if (status != STATUS_OK)
         return status;
     pAd->TunedChannel[band] = info->Channel;
 
     if (ate_has_two_segments(info->BW) && !query_external_amplifiers(pAd))
         status = train_tssi(pAd, band);
-    // if this fails, the firmware keeps the previous power limits of beamformed frames
-    ignore_failure(send_bf_backoff(pAd, cfg, info->BFBackoffEn));
+    send_bf_backoff(pAd, cfg, info->BFBackoffEn);
     return status;
 }
 
@@ -419,7 +418,7 @@ Status QL_ATEGetTxPower(VSMP_ADAPTER *pAd, u32 channel, u8 band, u32 channel_ban
     TX_POWER_INFO info{};
     const Status status = QlCmdGetTxPower(pAd, 1, u8(channel), band, u8(channel_band), &info);
     msleep(REPORT_WAIT_MS);
-    if (status)
+    if (status != STATUS_OK)
         return status;
     *found = {.EfuseAddr = info.Address, .Power = info.Power};
     LOG(LOG_BF, LOG_TRACE, "%s, EfuseAddr:%d Power:%d \n", __func__, found->EfuseAddr, found->Power);
@@ -441,9 +440,15 @@ Status QL_ATEGetTxFreqOffset(VSMP_ADAPTER *pAd, u32 *offset)
 
 Status QL_ATESetTSSI(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
-    return QlAsicSetTSSI(pAd, on, band) ? STATUS_OK : STATUS_FAIL;
+    QlAsicSetTSSI(pAd, on, band);
+    return STATUS_OK;
 }
-Status QL_ATESetDPD(VSMP_ADAPTER *pAd, u8 band, u8 on) { return QlAsicSetDPD(pAd, on, band) ? STATUS_OK : STATUS_FAIL; }
+
+Status QL_ATESetDPD(VSMP_ADAPTER *pAd, u8 band, u8 on)
+{
+    QlAsicSetDPD(pAd, on, band);
+    return STATUS_OK;
+}
 
 Status QL_ATESetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band)
 {
@@ -456,7 +461,7 @@ Status QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
     u8 enabled = 0;
     const Status status = QlCmdGetCfgOnOff(pAd, u8(type), band, &enabled);
     msleep(REPORT_WAIT_MS);
-    if (status == 0)
+    if (status == STATUS_OK)
         *on = enabled;
     return status;
 }
@@ -474,7 +479,7 @@ Status QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 static Status set_continuous_tx_enabled(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
 {
     ATE_BAND_INFO *info = find_ate_band(pAd, band);
-    if (!info || (start && ate_check_start_allowed(pAd, band, ATE_START_CARRIER)))
+    if (!info || (start && ate_check_start_allowed(pAd, band, ATE_START_CARRIER) != STATUS_OK))
         return STATUS_FAIL;
     u8 bw = info->BW;
     if (start) // set before the command: if the firmware's answer is lost, the carrier may have started all the same
@@ -492,9 +497,9 @@ static Status set_continuous_tx_enabled(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode,
                                                  .WfSel = u8(info->TxAntennaSel),
                                                  .TxfdMode = u8(tx_mode),
                                                  .Band = band});
-    if (status == 0 && !start)
+    if (status == STATUS_OK && !start)
         info->Mode &= ~ATE_MODE_BIT_TXCONT;
-    if (status && start)
+    if (status != STATUS_OK && start)
         // If this stop fails, the end of the test tries to stop the carrier again.
         ignore_failure(set_continuous_tx_enabled(pAd, band, tx_mode, false));
     return status;
@@ -514,12 +519,12 @@ Status QL_ATEStopContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
 Status QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
 {
     ATE_BAND_INFO *info = find_ate_band(pAd, s32(tone.Band));
-    if (!info || (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER)))
+    if (!info || (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER) != STATUS_OK))
         return STATUS_FAIL;
     if (tone.Start) // set before the command: if the firmware's answer is lost, the tone may have started all the same
         info->ToneRuns = TRUE;
     const Status status = QlCmdTxTone(pAd, tone);
-    if (status == 0)
+    if (status == STATUS_OK)
         info->ToneRuns = tone.Start;
     else if (tone.Start)
         // If this stop fails, the end of the test tries to stop the tone again.
@@ -532,23 +537,14 @@ Status QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *pAd, s32 pwr1, s32 pwr2, u8 ant, u
     constexpr u32 first = 7, second = 8;
     LOG(LOG_BF, LOG_TRACE, "%s, pwr1:%d, pwr2:%d, AntIdx:%d, band_idx:%d\n", __func__, pwr1, pwr2, ant, band);
     const Status status = QlCmdTxTonePower(pAd, first, u8(pwr1), ant, band);
-    return status ? status : QlCmdTxTonePower(pAd, second, u8(pwr2), ant, band);
+    return status != STATUS_OK ? status : QlCmdTxTonePower(pAd, second, u8(pwr2), ant, band);
 }
 
-Status QL_ATEStartTxTone(VSMP_ADAPTER *, u32)
-{
-    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    return STATUS_OK;
-}
-Status QL_ATEStopTxTone(VSMP_ADAPTER *)
-{
-    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    return STATUS_OK;
-}
-Status QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2)
+void QL_ATEStartTxTone(VSMP_ADAPTER *, u32) { LOG(LOG_BF, LOG_TRACE, "%s\n", __func__); }
+void QL_ATEStopTxTone(VSMP_ADAPTER *) { LOG(LOG_BF, LOG_TRACE, "%s\n", __func__); }
+void QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, pwr1:%d, pwr2:%d\n", __func__, pwr1, pwr2);
-    return STATUS_OK;
 }
 
 // --- received power ------------------------------------------------------------------------------------------------

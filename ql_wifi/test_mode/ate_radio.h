@@ -14,8 +14,8 @@ constexpr bool ate_has_two_segments(u8 bw) { return bw == BW_160 || bw == BW_808
 
 // --- channel and power -----------------------------------------------------------------------------------------
 // Tunes the radio to the channel in ATE_BAND_INFO::Channel and BW. pri_sel: position of the control channel within this
-// channel, in steps of 20 MHz, from 0 for the lowest. Returns -1 if there is no such control channel or no test runs,
-// or the status of a failed firmware command.
+// channel, in steps of 20 MHz, from 0 for the lowest. Returns STATUS_INVALID if there is no such control channel or no
+// test runs.
 Status QL_ATESetChannel(VSMP_ADAPTER *, u8 band, u32 pri_sel, u8 channel_band);
 
 struct ATE_TXPOWER {
@@ -87,12 +87,11 @@ Status QL_ATEDBDCTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
 Status QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2, u8 ant, u8 band);
 // QL_ATEStartTxTone(), QL_ATESetTxTonePower() and QL_ATEStopTxTone() only log their call. Use QL_ATEDBDCTxTone() to
 // send a tone.
-Status QL_ATEStartTxTone(VSMP_ADAPTER *, u32 type);
-Status QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2);
-Status QL_ATEStopTxTone(VSMP_ADAPTER *);
-inline Status QL_ATEFFT(VSMP_ADAPTER *, u32) { return STATUS_OK; }
-// Always returns an error: test mode has no sounding.
-[[nodiscard]] inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; }
+void QL_ATEStartTxTone(VSMP_ADAPTER *, u32 type);
+void QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2);
+void QL_ATEStopTxTone(VSMP_ADAPTER *);
+inline void QL_ATEFFT(VSMP_ADAPTER *, u32) {}
+inline bool QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return false; } // test mode has no sounding
 
 // --- received power --------------------------------------------------------------------------------------------
 // Returns "rssi" plus the correction that the EEPROM image contains for this path. channel_band: 0 for 2.4 GHz, 1 for 5

@@ -30,7 +30,7 @@ static Status clear_phy_counters(VSMP_ADAPTER *pAd)
 {
     for (u8 band = 0; band < ate_band_count(pAd); band++)
         for (const u8 control : {0, 1})
-            if (const Status status = QlCmdSetPhyCounter(pAd, control, band))
+            if (const Status status = QlCmdSetPhyCounter(pAd, control, band); status != STATUS_OK)
                 return status;
     return STATUS_OK;
 }
@@ -38,21 +38,21 @@ static Status clear_phy_counters(VSMP_ADAPTER *pAd)
 Status QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     constexpr u32 settle_ms = 30;
-    if (const Status refused = ate_check_start_allowed(pAd, band_idx, ATE_START_RX))
+    if (const Status refused = ate_check_start_allowed(pAd, band_idx, ATE_START_RX); refused != STATUS_OK)
         return refused;
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     if (band->Mode & ATE_MODE_BIT_RXFRAME)
         return STATUS_OK;
     Status status = ate_quiesce_band(pAd, band_idx, true);
-    if (status == 0 && band->TxPending)
+    if (status == STATUS_OK && band->TxPending)
         status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
     clear_rx_counts_not_read_by_tool(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
-    if (status == 0)
+    if (status == STATUS_OK)
         status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band_idx);
-    if (status == 0)
+    if (status == STATUS_OK)
         status = clear_phy_counters(pAd);
-    if (status)
+    if (status != STATUS_OK)
         return status;
     msleep(settle_ms);
     band->Mode |= ATE_MODE_BIT_RXFRAME;

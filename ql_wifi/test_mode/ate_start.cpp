@@ -87,8 +87,7 @@ void save_and_set_registers(VSMP_ADAPTER *pAd)
     if (!is_ql5290(pAd))
         return;
     for (const TEST_REGISTER &reg : kRegisters) {
-        // Never fails: the table has room for all of these registers.
-        ignore_failure(QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC));
+        ignore_failure(QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC)); // the table has room for all these registers
         if (reg.keep != ~0u)
             reg_write(pAd, reg.offset, (reg_read(pAd, reg.offset) & reg.keep) | reg.value);
     }
@@ -110,8 +109,8 @@ Status restore_frequency_registers(VSMP_ADAPTER *pAd)
 
 Status restore_registers(VSMP_ADAPTER *pAd)
 {
+    // QlTestModeRestoreCr() fails only for a register that was not saved. The test has not changed such a register.
     for (const TEST_REGISTER &reg : kRegisters)
-        // Fails only for a register that was not saved, and so not changed.
         ignore_failure(QlTestModeRestoreCr(pAd, reg.offset));
     ignore_failure(QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE));
     return restore_frequency_registers(pAd);
@@ -194,8 +193,8 @@ Status acquire_radio_for_test_interface(VSMP_ADAPTER *pAd, u8 band)
     WDEV *wdev = ate_wdev_of_band(pAd, band);
     if (!wdev || !wdev->PhyMode || !HcIsRfSupport(pAd, wmode_2_rfic(wdev->PhyMode)) || HcIsRadioAcq(wdev))
         return STATUS_OK;
-    if (const Status status = HcAcquireRadioForWdev(pAd, wdev))
-        return status;
+    if (!HcAcquireRadioForWdev(pAd, wdev))
+        return STATUS_FAIL;
     HcAcquiredEdca(pAd, wdev, ap_edca_set_of(pAd, wdev));
     HcSetEdca(wdev);
     return STATUS_OK;
@@ -252,14 +251,17 @@ Status restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // Ends a running CAC. Otherwise, the firmware would keep the band silent for good. The radio is switched off until the
-// firmware has dropped the frames that it has held back: they would be sent on the unchecked channel. The access
-// point's start begins a new CAC.
+// firmware has dropped the frames that it has held back: they would be sent on the unchecked channel. If the radio
+// can't be switched off, the CAC goes on, and the test does not start. The access point's start begins a new CAC.
 Status end_running_cac(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_5g(pAd);
     const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
     if (is_silent)
-        ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
+        if (const Status refused =
+                send_with_one_retry([=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF); });
+            refused != STATUS_OK)
+            return refused;
     if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, band, 0) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
     pAd->DfsParameter.CacRefused = FALSE;
@@ -279,7 +281,8 @@ Status init_test_and_tx_thread(VSMP_ADAPTER *pAd)
     end_and_free_mps_sequence(pAd, 0);
     reset_second_band_settings(pAd);
     if (const Status status =
-            run_on_each_band(pAd, [pAd](u8 band) { return init_band_settings_and_buffer(pAd, band); }))
+            run_on_each_band(pAd, [pAd](u8 band) { return init_band_settings_and_buffer(pAd, band); });
+        status != STATUS_OK)
         return status;
     ate.ManualFreqSet = FALSE;
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
@@ -299,12 +302,9 @@ Status stop_access_point_for_test(VSMP_ADAPTER *pAd)
 {
     // Completes an announced channel switch before the access point stops. Otherwise, stations that have already
     // changed to the new channel would miss their deauthentication.
-    // the steps of this function can't fail
-    ignore_failure(run_on_each_band(pAd, [pAd](u8 band) {
+    for (u8 band = 0; band < ate_band_count(pAd); band++)
         if (const WDEV *wdev = ate_wdev_of_band(pAd, band))
             finish_announced_channel_switch(pAd, wdev);
-        return STATUS_OK;
-    }));
     Status status = run_on_each_band(pAd, [pAd](u8 band) {
         const Status switched = QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band);
         return first_failure(switched, set_rx_filter(pAd, band, TRUE));
@@ -321,20 +321,18 @@ Status stop_access_point_for_test(VSMP_ADAPTER *pAd)
     MlmePeriodicStop(pAd);
     const Status woken = run_on_each_band(pAd, [pAd](u8 band) {
         const Status taken = acquire_radio_for_test_interface(pAd, band);
-        return taken ? taken : enable_radio_for_test(pAd, band);
+        return taken != STATUS_OK ? taken : enable_radio_for_test(pAd, band);
     });
     return first_failure(status, woken);
 }
 
 void mark_test_mode_on(VSMP_ADAPTER *pAd)
 {
-    // the steps of this function can't fail
-    ignore_failure(run_on_each_band(pAd, [pAd](u8 band) {
+    for (u8 band = 0; band < ate_band_count(pAd); band++) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
         // TXCONT is set here if an earlier carrier could not be stopped, and then stays set.
         mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START;
-        return STATUS_OK;
-    }));
+    }
     flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); // without this flag, the receive path drops all frames
 }
@@ -345,10 +343,10 @@ Status stop_rf_test(VSMP_ADAPTER *pAd)
     u32 &mode = pAd->ATECtrl.Band[0].Mode;
     if (!(mode & (ATE_MODE_BIT_RFTEST_SUB | ATE_MODE_BIT_RFTEST)))
         return STATUS_OK;
-    Status status = QL_ATEFFT(pAd, 0);
-    status = first_failure(status, QlCmdRfTestSwitchMode(pAd, 0, 0, 8));
+    QL_ATEFFT(pAd, 0);
+    const Status status = QlCmdRfTestSwitchMode(pAd, 0, 0, 8);
     msleep(2000);
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s RF-test stop fail, ret:%d\n", "QL_ATEStop", status);
     else
         mode &= ~ATE_MODE_RFTEST;
@@ -421,18 +419,18 @@ Status restart_access_point_after_test(VSMP_ADAPTER *pAd)
     resume_tx_queues(pAd);
     status = first_failure(status, set_firmware_test_mode_enabled(pAd, false));
     MlmePeriodicStart(pAd);
-    // the access point also works without beamforming
-    ignore_failure(start_beamforming(pAd));
+    start_beamforming(pAd);
     MlmeWakeUp(pAd);
     return first_failure(status, are_bsses_accepted_by_fw(pAd, RF_CAP_2G | RF_CAP_5G) ? STATUS_OK : STATUS_FAIL);
 }
 
-// Undoes a failed start of the test mode, and leaves the access point running. stopped: true if the start had already
-// called stop_access_point_for_test().
+// Undoes a failed start of the test mode, and leaves the access point running. All steps run, even if one of them
+// fails: QL_ATEStart() returns the failure of the start. stopped: true if the start had already called
+// stop_access_point_for_test().
 void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
 {
     if (stopped) {
-        ignore_failure(ate_clean_up_test(pAd)); // QL_ATEStart() returns the first failure
+        ignore_failure(ate_clean_up_test(pAd));
         mark_test_mode_off(pAd);
         ignore_failure(restart_access_point_after_test(pAd));
         return;
@@ -444,8 +442,7 @@ void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
         free_band_buffers(pAd, &band);
     mark_test_mode_off(pAd);
     ignore_failure(set_firmware_test_mode_enabled(pAd, false));
-    // the access point also works without beamforming
-    ignore_failure(start_beamforming(pAd));
+    start_beamforming(pAd);
 }
 
 } // namespace
@@ -494,7 +491,7 @@ static Status run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, 
     Status status = STATUS_OK;
     for (const END_STEP &row : steps) {
         const Status result = row.step(pAd, band);
-        if (result)
+        if (result != STATUS_OK)
             LOG(LOG_BF, LOG_ERROR, "end of test: \"%s\" failed, ret:%d\n", row.name, result);
         status = first_failure(status, result);
     }
@@ -525,7 +522,7 @@ Status QL_ATEStart(VSMP_ADAPTER *pAd)
         return STATUS_FAIL;
     }
     Status status = QL_ATELowPower(pAd, FALSE); // a test may have left the card in low power
-    if (status == 0)
+    if (status == STATUS_OK)
         status = set_firmware_test_mode_enabled(pAd, true);
     // Stops sounding. A failure does no harm: the test disconnects the access point's stations, so no station is left
     // that could be sounded.
@@ -535,12 +532,12 @@ Status QL_ATEStart(VSMP_ADAPTER *pAd)
         fast_path_drop_mgmt_frames_of_kind(pAd, PKT_KIND_TEST);
         status = first_failure(status, restore_frequency_registers(pAd));
     } else {
-        if (status == 0)
+        if (status == STATUS_OK)
             status = init_test_and_tx_thread(pAd);
-        const bool stops = status == 0;
+        const bool stops = status == STATUS_OK;
         if (stops)
             status = stop_access_point_for_test(pAd);
-        if (status) {
+        if (status != STATUS_OK) {
             LOG(LOG_BF, LOG_ERROR, "%s initial value fail, ret:%d\n", __func__, status);
             undo_failed_start(pAd, stops);
             return status;
@@ -559,20 +556,20 @@ Status QL_ATEStop(VSMP_ADAPTER *pAd)
         return STATUS_OK;
     }
     Status status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
-    if (status == 0)
+    if (status == STATUS_OK)
         status = stop_rf_test(pAd);
     // The test only ends when no carrier or tone is left: it would disturb the access point, and no later command could
     // stop it.
-    if (status == 0)
+    if (status == STATUS_OK)
         status = run_on_each_band(pAd, [pAd](u8 band) { return ate_stop_continuous_tx_and_tone(pAd, band); });
-    if (status) {
+    if (status != STATUS_OK) {
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
         return status;
     }
     status = ate_clean_up_test(pAd);
     mark_test_mode_off(pAd);
     status = first_failure(status, restart_access_point_after_test(pAd));
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
     return status;
 }

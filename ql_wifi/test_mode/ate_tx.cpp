@@ -75,7 +75,8 @@ static Status make_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
     free_test_packet(pAd, band);
     LOG(LOG_BF, LOG_TRACE, "%s():Alloc pkt, txlen=%d, tx_hw_hdr_len=%d, total=%d\n", "QL_ATETxPkt", length,
         pAd->chipCap.tx_hw_hdr_len, total);
-    if (const Status status = VSMPAllocateNdisPacket(pAd, &band->TestPkt, band->TestBuf, total, nullptr, 0)) {
+    if (const Status status = VSMPAllocateNdisPacket(pAd, &band->TestPkt, band->TestBuf, total, nullptr, 0);
+        status != STATUS_OK) {
         LOG(LOG_BF, LOG_ERROR, "%s(): AllocateNdisPacket fail\n", "QL_ATETxPkt");
         return status;
     }
@@ -93,7 +94,7 @@ Status QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
     LOG(LOG_BF, LOG_LOUD, "%s(): band_idx:%u, TxCnt:%u, TxDone:%u, pate_pkt:%p, Ring Idx:%u\n", __func__, band_idx,
         band->TxCount, band->TxDoneCount, band->TestBuf, band->QueIdx);
     if (!band->PktReady)
-        if (const Status status = make_test_packet(pAd, band))
+        if (const Status status = make_test_packet(pAd, band); status != STATUS_OK)
             return status;
 
     BhOff guard;
@@ -159,7 +160,7 @@ static Status QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
     BhOff guard;
     u32 passes = pAd->ATECtrl.TxThread.DequeueCount;
     while (passes && band.TxPending && band.TxedCount < band.TxCount && ensure_tx_ring_space(pAd, band, ring)) {
-        if (const Status status = QL_ATETxPkt(pAd, band_idx))
+        if (const Status status = QL_ATETxPkt(pAd, band_idx); status != STATUS_OK)
             return status;
         passes -= !burst;
     }
@@ -180,7 +181,7 @@ static void send_pending_frames(VSMP_ADAPTER *pAd)
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         if (!consume_tx_request(pAd, band))
             continue;
-        if (QL_ATETxHandler(pAd, band)) { // memory is short, or the queue is full: tries again one tick later
+        if (QL_ATETxHandler(pAd, band) != STATUS_OK) { // no memory, or the queue is full: tries again one tick later
             msleep(tick_ms);
             wake_ate_tx_thread(pAd, band);
         }
@@ -221,8 +222,7 @@ Status start_ate_tx_thread(VSMP_ADAPTER *pAd)
 
 void stop_ate_tx_thread(VSMP_ADAPTER *pAd)
 {
-    if (stop_task(&pAd->ATECtrl.TxThread.Task) != STATUS_OK)
-        LOG(LOG_BF, LOG_ERROR, "kill ATE Tx task failed!\n");
+    stop_task(&pAd->ATECtrl.TxThread.Task);
     LOG(LOG_BF, LOG_TRACE, "%s, thread_idx:%d\n", "TESTMODE_TXTHREAD_RELEASE", pAd->ATECtrl.TxThread.Index);
 }
 
@@ -273,9 +273,9 @@ Status ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     Status status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
-    if (status == 0 && band.TxMode <= MODE_OFDM)
+    if (status == STATUS_OK && band.TxMode <= MODE_OFDM)
         status = QlATESetCCK_OFDM_Path(pAd, band.TxAntennaSel, band_idx);
-    if (status == 0 && band.Mcs == HT_DUPLICATE_MCS)
+    if (status == STATUS_OK && band.Mcs == HT_DUPLICATE_MCS)
         status = ql_ate_mcs32_handle(pAd, pAd->ATECtrl.Wcid, band.BW);
     return status;
 }
@@ -286,12 +286,12 @@ static Status queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
     // If this fails, the MAC sends the first frames at once instead of in the burst.
     ignore_failure(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band));
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
-    while (count && QL_ATETxPkt(pAd, band) == 0)
+    while (count && QL_ATETxPkt(pAd, band) == STATUS_OK)
         count--;
     QL_ATETxControl(pAd, band, nullptr); // the TX thread queues all frames that are not queued yet
     const Status status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band);
     // Repeats a failed command once: otherwise, the frames would stay queued for good.
-    return status ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status;
+    return status != STATUS_OK ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status;
 }
 
 static Status queue_first_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
@@ -317,18 +317,18 @@ static Status start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx
         band->ControlChannel, band->wdev_idx);
     band->TxedCount = 0;
     Status status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
-    if (status == 0)
+    if (status == STATUS_OK)
         status = ate_set_tx_paths(pAd, band_idx);
-    if (status == 0)
+    if (status == STATUS_OK)
         status = ate_quiesce_band(pAd, band_idx, !ahead);
-    if (status == 0)
+    if (status == STATUS_OK)
         status = QL_ATEGenPkt(pAd, band_idx);
-    if (status == 0) {
+    if (status == STATUS_OK) {
         band->Mode |= ATE_MODE_BIT_TXFRAME;
         band->TxPending = TRUE;
         status = queue_first_frames(pAd, name, band_idx, ahead);
     }
-    if (status) {
+    if (status != STATUS_OK) {
         LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, status, band->wdev_idx);
         ignore_failure(ate_stop_frames_and_mps(pAd, band_idx)); // the start returns its own error
     }
@@ -338,13 +338,13 @@ static Status start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx
 Status QL_ATEStartTx(VSMP_ADAPTER *pAd, u8 band)
 {
     const Status refused = ate_check_start_allowed(pAd, band, ATE_START_FRAMES);
-    return refused ? refused : start_test_frames(pAd, __func__, band, false);
+    return refused != STATUS_OK ? refused : start_test_frames(pAd, __func__, band, false);
 }
 
 Status QL_ATEStartTxSKB(VSMP_ADAPTER *pAd, u8 band)
 {
     const Status refused = ate_check_start_allowed(pAd, band, ATE_START_FRAMES);
-    return refused ? refused : start_test_frames(pAd, __func__, band, true);
+    return refused != STATUS_OK ? refused : start_test_frames(pAd, __func__, band, true);
 }
 
 Status ate_start_mps_frames(VSMP_ADAPTER *pAd, u8 band) { return start_test_frames(pAd, __func__, band, false); }

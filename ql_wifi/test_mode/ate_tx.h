@@ -9,9 +9,9 @@
 
 struct VSMP_ADAPTER;
 
-// What a caller wants to start on a band. ate_check_start_allowed() returns 0 if the start is allowed. Otherwise, it
-// logs the reason and returns an error. Call it before anything is stored or sent. A value also has the conditions of
-// the values that are listed before it.
+// What a caller wants to start on a band. ate_check_start_allowed() fails if the start is not allowed, and logs the
+// reason. Call it before anything is stored or sent. A value also has the conditions of the values that are listed
+// before it.
 enum ATE_START : u8 {
     ATE_START_RX, // reception. Refused if the band has no interface or its radio is off
     // Carrier or tone. Refused while test frames are still to be queued or a sequence runs, but not while another
@@ -40,7 +40,7 @@ void QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 // Stops reception and waits 30 ms. Then starts reception again if the band receives test frames. stop_dma: also
 // switches TX DMA off, and the caller has to enable it again.
 Status ate_quiesce_band(VSMP_ADAPTER *, u8 band, bool stop_dma);
-Status start_ate_tx_thread(VSMP_ADAPTER *); // returns 0 when the thread runs
+Status start_ate_tx_thread(VSMP_ADAPTER *); // waits until the thread runs
 void stop_ate_tx_thread(VSMP_ADAPTER *);
 void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 
@@ -51,9 +51,9 @@ Status ate_set_tx_paths(VSMP_ADAPTER *, u8 band); // enables the antenna paths t
 // Sets one setting in the items of a sequence, and creates the sequence if there is none. type: ATE_MPS_PARAM_*.
 // values: one value for each item.
 Status QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values);
-Status QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // returns an error if the sequence has no items
+Status QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // fails if the sequence has no items
 Status QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
-Status QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the sequence. Returns -1 if it has no items
+Status QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the sequence. Fails if it has no items
 Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
 // Ends the running item when all its frames are sent, and loads the next item. After the last item, stops the sequence.
 void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band);

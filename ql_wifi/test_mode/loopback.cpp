@@ -43,14 +43,14 @@ static Status ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
 {
     constexpr u32 polls = 501, ready = 1;
     LOG(LOG_BF, LOG_TRACE, "%s: 2. power on WiFi SYS\n", __func__);
-    const Status power = QlCmdPowerOnWiFiSys(pAd);
+    QlCmdPowerOnWiFiSys(pAd);
     u32 sync = QlAsicGetFwSyncValue(pAd); // normally ready: NICRestartFirmware() has waited for the ROM code
     for (u32 i = 1; sync != ready && i < polls; i++) {
         msleep(1);
         sync = QlAsicGetFwSyncValue(pAd);
     }
     if (sync == ready)
-        return power;
+        return STATUS_OK;
     LOG(LOG_BF, LOG_ERROR, "%s: SW_SYN0 is not at init. state (SW_SYN0 = %d)\n", __func__, sync);
     return STATUS_FAIL;
 }
@@ -62,21 +62,20 @@ static Status FWSwitchToROM(VSMP_ADAPTER *pAd)
     loopback_of(pAd).FwStopped = TRUE;
     NICRestartFirmware(pAd);
     const Status status = ATECheckFWROMWiFiSysOn(pAd);
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s, CheckFWROMWiFiSysOn  failed \n", __func__);
     return status;
 }
 
 // --- a loopback test -----------------------------------------------------------------------------------------------
-static int LoopBack_Fail(VSMP_ADAPTER *pAd, u32 reason)
+static void LoopBack_Fail(VSMP_ADAPTER *pAd, u32 reason)
 {
     LOOPBACK_RESULT &result = loopback_of(pAd).Result;
     if (result.Status != LOOPBACK_RUNNING)
-        return 2;
+        return;
     result.Status = LOOPBACK_FAILED;
     result.FailReason = reason;
     LOG(LOG_BF, LOG_ERROR, "%s, FailReason = %d\n", __func__, reason);
-    return 0;
 }
 
 static void LoopBack_Run(u32 length) // sends nothing, because PCIe has no loopback path
@@ -147,7 +146,7 @@ Status LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
     }
     if (setting.StartLen > setting.StopLen || loop.IsRunning || !allocate_loopback_data(&loop))
         return STATUS_FAIL;
-    ignore_failure(stop_task(&loop.Task)); // releases the thread of the last test, which has ended by itself
+    stop_task(&loop.Task); // releases the thread of the last test, which has ended by itself
 
     loop.Setting = setting;
     loop.IsDefaultPattern = u8(setting.IsDefaultPattern);
@@ -165,12 +164,12 @@ Status LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
     if (loop.DebugMode) {
         LOG(LOG_BF, LOG_TRACE, "In LoopBack Debug Mode\n");
     } else {
-        if (const Status status = is_firmware_running(pAd) ? FWSwitchToROM(pAd) : STATUS_OK) {
+        if (const Status status = is_firmware_running(pAd) ? FWSwitchToROM(pAd) : STATUS_OK; status != STATUS_OK) {
             LOG(LOG_BF, LOG_ERROR, "%s, Switch to ROM failed (0x%x) \n", __func__, status);
             return STATUS_FAIL;
         }
         LOG(LOG_BF, LOG_TRACE, "%s FWSwitchToROM\n", __func__);
-        if (QlCmdHIFLoopBackTest(pAd, 1, 1))
+        if (QlCmdHIFLoopBackTest(pAd, 1, 1) != STATUS_OK)
             return STATUS_FAIL;
     }
     loop.IsRunning = 1;
@@ -209,8 +208,7 @@ void LoopBack_Exit(VSMP_ADAPTER *pAd)
 {
     ATE_LOOPBACK &loop = loopback_of(pAd);
     loop.IsRunning = 0;
-    if (stop_task(&loop.Task) != STATUS_OK)
-        LOG(LOG_BF, LOG_ERROR, "kill LoopBackTxTask task failed!\n");
+    stop_task(&loop.Task);
     if (loop.Data)
         VsmpOsVfree(loop.Data);
     loop.Data = nullptr;

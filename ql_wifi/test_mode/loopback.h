@@ -6,14 +6,14 @@
 
 struct VSMP_ADAPTER;
 
-Status LoopBack_Start(VSMP_ADAPTER *, const LOOPBACK_SETTING &); // returns 1 if the start fails
+Status LoopBack_Start(VSMP_ADAPTER *, const LOOPBACK_SETTING &);
 Status LoopBack_Stop(VSMP_ADAPTER *);
 void LoopBack_Status(VSMP_ADAPTER *, LOOPBACK_RESULT *);
 // Copies the data that the last test has sent or received, at most "length" bytes. sent: selects the sent data. Returns
 // the number of copied bytes, which is always 0 on PCIe.
 u32 LoopBack_RawData(VSMP_ADAPTER *, u32 length, bool sent, u8 *dest);
-// Stores the data that a test is to send. Only the length of this data is used, because nothing is sent on PCIe.
-// Returns 1 if there is no memory.
+// Stores the data that a test is to send. Only the length of this data is used, because nothing is sent on PCIe. Fails
+// if there is no memory.
 Status LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data);
 // Stores the data that a test is to receive. The stored data is never read, because nothing is received on PCIe.
 Status LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data);

@@ -290,7 +290,7 @@ bool ql_AsicBfStaRecRelease(VSMP_ADAPTER *pAd, u8 bss_idx, u8 wcid)
     return false;
 }
 
-Status StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)
+void StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)
 {
     const TXBF_STAREC &record = pEntry->rStaRecBf;
     element->u2PfmuId = record.u2PfmuId;
@@ -298,7 +298,6 @@ Status StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)
     element->u2SmartAnt = record.u2SmartAnt;
     element->ucSEIdx = record.ucSEIdx;
     os_move_mem(&element->uciBfTimeOut, &record.uciBfTimeOut, 4);
-    return STATUS_OK;
 }
 
 void StaRecBfRead(VSMP_ADAPTER *pAd, const u8 *bytes)
@@ -324,9 +323,8 @@ bool is_mu_capable(VSMP_ADAPTER *pAd, u8 wcid)
 // --- switching beamforming on and off -------------------------------------------------------------------------------
 void ql_AsicClientBfCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
-    // No code sets ApClientClusterEn yet. If the command fails, the client link keeps a beamforming profile of its own.
-    if (pAd->ApClientClusterEn == 1)
-        ignore_failure(AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx));
+    if (pAd->ApClientClusterEn == 1) // no code sets this field yet
+        AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx);
 }
 
 Status ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx)

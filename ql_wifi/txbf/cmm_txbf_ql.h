@@ -33,7 +33,7 @@ struct CMD_STAREC_BF_T { // the station's TXBF_STAREC, as an element of the comm
     u8 uciBfTimeOut, uciBfDBW, uciBfNcol, uciBfNrow, reserved34[2];
 };
 WIRE_SIZE(CMD_STAREC_BF_T, 36);
-Status StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // always returns 0
+void StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *);
 
 // Switches beamforming on or off for all stations of one interface: the commands "ETxBfEnCond" and "ITxBfEn" call this
 // function for each interface. With either command, "on" means explicit beamforming and MU-MIMO, and has an effect only

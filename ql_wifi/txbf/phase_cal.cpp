@@ -135,9 +135,9 @@ static u8 *phases_in_range(VSMP_ADAPTER *pAd, const EEPROM_RANGE &run)
 static bool write_phase_ranges_to_eeprom(VSMP_ADAPTER *pAd, std::span<const EEPROM_RANGE> runs)
 {
     const auto write = pAd->chipOps.eewrite_with_range;
-    bool done = write ? true : false; // only the EEPROM image in flash has space for the phases
+    bool done = write != nullptr; // only the EEPROM image in flash has space for the phases
     for (const EEPROM_RANGE &run : runs)
-        if (write && write(pAd, run.offset, run.length, phases_in_range(pAd, run)) != 0)
+        if (write && write(pAd, run.offset, run.length, phases_in_range(pAd, run)) != STATUS_OK)
             done = false;
     return done;
 }
@@ -179,7 +179,7 @@ bool iBFPhaseCalE2PInit(VSMP_ADAPTER *pAd)
         vs54xx_eeprom_read_with_range(pAd, run.offset, run.length, phases_in_range(pAd, run));
     phases.AnyFailed = FALSE;
     os_zero_mem(phases.Failed, sizeof phases.Failed);
-    return pAd->chipOps.eeread_with_range ? true : false;
+    return pAd->chipOps.eeread_with_range != nullptr;
 }
 
 bool iBFPhaseCalE2PUpdate(VSMP_ADAPTER *pAd, u8 group, u8, u8 type)

@@ -10,7 +10,7 @@ struct VSMP_ADAPTER;
 // the firmware measured or verified the phases.
 void iBFPhaseCalReport(VSMP_ADAPTER *, u8 group_l_m_h, u8 group, u8 sx2, u8 status, u8 kind, const u8 *record);
 
-// iBFPhaseCalE2PUpdate and iBFPhaseCalE2PInit return TRUE if they have succeeded. FALSE: the group or type is unknown,
+// iBFPhaseCalE2PUpdate and iBFPhaseCalE2PInit return true if they have succeeded. False: the group or type is unknown,
 // a verification has failed, or the phases can't be read from the EEPROM or stored there.
 enum : u8 { IBF_STORE_GROUP = 0, IBF_STORE_ALL = 1, IBF_CLEAR = 2, IBF_RELOAD = 3 };
 bool iBFPhaseCalE2PUpdate(VSMP_ADAPTER *, u8 group, u8 sx2, u8 type);

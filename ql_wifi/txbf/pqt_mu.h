@@ -1,9 +1,8 @@
 // Factory tests of MU-MIMO transmission. Each function sends a setting to the firmware, starts test frames or a
 // calculation, or reads the report on a calculation.
 //
-// All functions return 0 if the command was sent. A function that reads a report returns 0 only if the firmware has
-// answered. Otherwise the functions return 1, and the memory for the report is unchanged. Reports have the firmware's
-// format.
+// All functions fail with STATUS_FAIL if the command was not sent. A function that reads a report also fails if the
+// firmware does not answer. The memory for the report is then unchanged. Reports have the firmware's format.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -29,7 +29,7 @@ struct TxDescriptor : testing::Test {
 
     TxDescriptor()
     {
-        HcCfgInit(pAd);
+        EXPECT_EQ(STATUS_OK, HcCfgInit(pAd));
         HcSetMaxStaNum(pAd);
         wdev.OmacIdx = 2;
         station.EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -74,7 +74,7 @@ TEST_F(TxDescriptor, ManagementAndBeaconDescriptorsMatchHardwareLayout)
               descriptorBytes(txd));
 
     pAd->chipCap.bcn_offload = 1;
-    EXPECT_EQ(0, ql_write_tmac_info_beacon(pAd, &wdev, &txd, cck, 200));
+    ql_write_tmac_info_beacon(pAd, &wdev, &txd, cck, 200);
     EXPECT_EQ((Bytes{0xE8, 0, 0, 0x48, 0, 0xCC, 0, 0x0B, 8, 4, 0, 0xA0, 1, 0xF8, 0, 0,
                      0,    0, 0, 0,    0, 0,    0, 0,    4, 0, 0, 0,    0, 0,    0, 0}),
               descriptorBytes(txd));
@@ -205,11 +205,11 @@ TEST_F(TxDescriptor, TxStatusIsRequestedForRegisteredFrameTypes)
 {
     InitTxSTypeTable(pAd);
     const auto handler = [](VSMP_ADAPTER *, const TXS_ENTRY *, u32) { return 0; };
-    EXPECT_EQ(0, AddTxSTypePerPktType(pAd, 2, 3, 1, handler));
-    EXPECT_EQ(0, AddTxSTypePerPktType(pAd, 2, 11, 1, handler)) << "the same list, another subtype";
-    EXPECT_EQ(-1, AddTxSTypePerPktType(pAd, 2, 11, 1, handler));
-    EXPECT_EQ(-1, TxSTypeCtlPerPktType(pAd, 2, 11, 7, 0, 0, 1, 0, 0)) << "another format";
-    EXPECT_EQ(0, TxSTypeCtlPerPktType(pAd, 2, 11, 7, 1, 0, 1, 0, 0));
+    EXPECT_TRUE(AddTxSTypePerPktType(pAd, 2, 3, 1, handler));
+    EXPECT_TRUE(AddTxSTypePerPktType(pAd, 2, 11, 1, handler)) << "the same list, another subtype";
+    EXPECT_FALSE(AddTxSTypePerPktType(pAd, 2, 11, 1, handler));
+    EXPECT_FALSE(TxSTypeCtlPerPktType(pAd, 2, 11, 7, 0, 0, 1, 0, 0)) << "another format";
+    EXPECT_TRUE(TxSTypeCtlPerPktType(pAd, 2, 11, 7, 1, 0, 1, 0, 0));
 
     const auto word5 = [&](u8 type, u8 subtype, u8 pid) {
         TX_BLK *block = resetDataBlock();
@@ -230,7 +230,7 @@ TEST_F(TxDescriptor, TxStatusIsRequestedForRegisteredFrameTypes)
     EXPECT_EQ(5u, RemoveTxSStatus(pAd, 5).priv);
     EXPECT_EQ(5, AddTxSStatus(pAd, TXS_PER_PKT, 0, 0, 0, 0, 0));
 
-    EXPECT_EQ(0, RemoveTxSTypePerPktType(pAd, 2, 3, 1));
-    EXPECT_EQ(-1, RemoveTxSTypePerPktType(pAd, 2, 3, 1));
+    EXPECT_TRUE(RemoveTxSTypePerPktType(pAd, 2, 3, 1));
+    EXPECT_FALSE(RemoveTxSTypePerPktType(pAd, 2, 3, 1));
     ExitTxSTypeTable(pAd);
 }

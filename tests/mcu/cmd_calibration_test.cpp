@@ -6,18 +6,19 @@
 
 TEST_F(FirmwareCommands, CompleteCalibrationItemsAreSentInDualBandMode)
 {
-    const auto restore_commands = [this] {
+    const auto commands_of = [this](auto send) {
         std::string list;
         firmware.watcher = [&list](const chip::Command &command) {
             char text[8];
             snprintf(text, sizeof text, "%02x ", command.ext);
             list += text;
         };
-        EXPECT_EQ(0, rlmCalCacheApply(pAd, pAd->rlmCalCache));
+        send();
         board.kernel.run(1000);
         firmware.watcher = nullptr;
         return list;
     };
+    const auto restore_commands = [&] { return commands_of([this] { rlmCalCacheApply(pAd, pAd->rlmCalCache); }); };
     RLM_CAL_CACHE &cache = *pAd->rlmCalCache;
     cache.done = CAL_DONE_RXFI | CAL_DONE_RXFD_ALL;
     for (u32 group = 0; group < CAL_GROUP_NUM; group++)
@@ -29,8 +30,8 @@ TEST_F(FirmwareCommands, CompleteCalibrationItemsAreSentInDualBandMode)
     cache.done = CAL_DONE_TXLPF | CAL_DONE_RXFI;
     EXPECT_EQ("67 ", restore_commands());
     EXPECT_EQ("01", lastPayloadAsHex(EXT_CMD_ID_POR_CAL_INFO));
-    EXPECT_EQ(3, QlCmdSetTxIqCal(pAd, &cache));
-    EXPECT_EQ(0, QlCmdSetTxLpfCal(pAd, &cache));
+    EXPECT_EQ("", commands_of([&] { QlCmdSetTxIqCal(pAd, &cache); }));
+    EXPECT_EQ("62 ", commands_of([&] { QlCmdSetTxLpfCal(pAd, &cache); }));
 }
 
 // Builds an image of pre-calibration records, as the driver stores them.

@@ -14,7 +14,11 @@
 namespace {
 
 struct FwDownload : testing::Test {
-    int resetMcu() { return pAd->chipOps.ResetMcuViaWdt(pAd); }
+    void resetMcu()
+    {
+        pAd->chipOps.ResetMcuViaWdt(pAd);
+        EXPECT_EQ(1u, QlAsicGetFwSyncValue(pAd)) << "only the ROM code runs";
+    }
     void expectRunning(const std::string &when)
     {
         EXPECT_EQ(7u, QlAsicGetFwSyncValue(pAd)) << when;
@@ -71,10 +75,10 @@ TEST_F(FwDownload, FailedStepFailsOnlyItsOwnDownload)
             firmware.watcher = nullptr;
             firmware.setReplyQuirk(0x10, 0, {});
 
-            EXPECT_EQ(0, resetMcu()) << what;
+            resetMcu();
             EXPECT_EQ(0, board.downloadFirmware()) << what;
             expectRunning(what);
-            EXPECT_EQ(0, resetMcu()) << what;
+            resetMcu();
         }
     }
 }
@@ -97,7 +101,7 @@ TEST_F(FwDownload, DownloadReturnsStatusOfGenericResultEvent)
             };
             EXPECT_EQ(status, board.downloadFirmware()) << u32(cid);
             firmware.watcher = nullptr;
-            EXPECT_EQ(0, resetMcu());
+            resetMcu();
         }
 }
 
@@ -108,7 +112,7 @@ TEST_F(FwDownload, UncleanStopIsRepairedByDownloadOrReset)
     EXPECT_EQ(0, board.downloadFirmware()); // stops the running firmware, and loads it again
     expectRunning("both ran");
 
-    EXPECT_EQ(0, resetMcu());
+    resetMcu();
     firmware.watcher = [&](const chip::Command &command) {
         if (command.cid == CMD_ID_FW_START_REQ && command.word(0) == 4)
             firmware.setReplyQuirk(command.cid, 0, {.times = 1, .status = 1});
@@ -118,7 +122,7 @@ TEST_F(FwDownload, UncleanStopIsRepairedByDownloadOrReset)
     EXPECT_EQ(3u, QlAsicGetFwSyncValue(pAd));
     firmware.watcher = nullptr;
     EXPECT_EQ(1, board.downloadFirmware());
-    EXPECT_EQ(0, resetMcu());
+    resetMcu();
     EXPECT_EQ(0, board.downloadFirmware());
     expectRunning("the N9 ran");
 }

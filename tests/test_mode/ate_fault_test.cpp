@@ -38,7 +38,7 @@ struct AteScenario : CardScenario {
         if (started) { // the fault may make any of these steps fail
             pAd->ATECtrl.Band[0].TxCount = 50;
             ignore_failure(QL_ATESetChannel(pAd, 0, 0, 0));
-            ignore_failure(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 10));
+            QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 10);
             ignore_failure(QL_ATEStartTx(pAd, 0));
             kernel.run(20'000);
             ignore_failure(QL_ATEStopTx(pAd, 0));

@@ -22,7 +22,7 @@ struct AteRx : AteTestbed, testing::Test {
     u32 dumpAndCountVectors() // returns the number of vectors that this dump prints
     {
         kernel.log.clear();
-        EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
+        EXPECT_TRUE(QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
         return u32(kernel.countLogged("[RXVD1]"));
     }
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
@@ -70,22 +70,22 @@ TEST_F(AteRx, CountsFramesAndMeasuresRssi)
 // A long log is printed in pieces, one for each request, and no vector is lost or printed twice.
 TEST_F(AteRx, LongVectorLogIsPrintedInPieces)
 {
-    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 2500));
-    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RDD, ATE_LOG_ON, 4));
+    ASSERT_TRUE(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 2500));
+    ASSERT_TRUE(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RDD, ATE_LOG_ON, 4));
     ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
     receiveFrames(2000);
     u32 pieces = 0, all = 0;
     for (u32 vectors; (vectors = dumpAndCountVectors()); all += vectors) {
         pieces++;
         // Printing the radar log does not move the read position of the vector log.
-        EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD));
+        EXPECT_TRUE(QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD));
     }
     EXPECT_EQ(std::pair(2u, 2000u), std::pair(pieces, all));
 }
 
 TEST_F(AteRx, VectorLogThatWrapsPrintsOnlyNewVectors)
 {
-    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 8));
+    ASSERT_TRUE(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 8));
     ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
     for (const u32 frames : {6, 4}) {
         receiveFrames(frames);
@@ -96,9 +96,9 @@ TEST_F(AteRx, VectorLogThatWrapsPrintsOnlyNewVectors)
 TEST_F(AteRx, VectorLogNeeds1To65535Entries)
 {
     for (const u32 size : {0u, 65536u, 0x40000000u})
-        EXPECT_NE(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, size)) << size;
-    EXPECT_NE(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV)) << "there is no log";
-    EXPECT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 65535));
+        EXPECT_FALSE(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, size)) << size;
+    EXPECT_FALSE(QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV)) << "there is no log";
+    EXPECT_TRUE(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 65535));
 }
 
 // Only pulses and calibration records that are completely inside the event are logged.
@@ -107,8 +107,8 @@ TEST_F(AteRx, LogsRadarPulsesAndRecalibrationEvents)
     const auto report = [this](std::vector<u32> words, u32 bytes) {
         QL_ATERFTestCB(pAd, reinterpret_cast<const u8 *>(words.data()), bytes);
     };
-    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RDD, ATE_LOG_ON, 4));
-    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RE_CAL, ATE_LOG_ON, 2000));
+    ASSERT_TRUE(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RDD, ATE_LOG_ON, 4));
+    ASSERT_TRUE(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RE_CAL, ATE_LOG_ON, 2000));
     const auto kept = [this](u32 type) { return pAd->ATECtrl.LogCb[type - 1].idx; };
     const std::vector<u32> pulses{10, 28, 0xAB, 2, 0, 1, 2, 3, 4};
     report(pulses, 36);

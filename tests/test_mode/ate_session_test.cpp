@@ -252,10 +252,15 @@ TEST(AteSession, CacIsRestartedAfterTest)
 }
 
 // After radar, the access point switches to another channel that may have radar, and frames for its station wait in the
-// chip. The start of a test must not send them before a CAC.
+// chip. The start of a test must not send them before a CAC, even if the firmware refuses to switch the radio off
+// first.
 TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
 {
-    for (const char *region : {"7", "22"}) { // in region 22, all channels may have radar
+    constexpr struct {
+        const char *region; // in region 22, all channels may have radar
+        u32 refused;        // number of commands to switch the radio off that the firmware refuses
+    } cases[] = {{"7", 0}, {"22", 0}, {"7", 1}, {"7", 2}};
+    for (const auto &[region, refused] : cases) {
         bool is_silent = false;
         for (u64 seed = 1; !is_silent && seed < 20; seed++) { // the seed chooses the new channel
             RadarTestbed testbed(std::string("SSID=ci\nWirelessMode=14\nChannel=100\nIEEE80211H=1\nDfsEnable=1\n"
@@ -273,8 +278,11 @@ TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
             }
             is_silent = is_5g_dfs_channel(testbed.channel());
             testbed.qchip.data->air_us = 10'000; // a busy channel: frames leave the chip late
-            EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTART"));
-            EXPECT_EQ("", testbed.wrong) << region;
+            if (refused)
+                testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_PM_STATE_CTRL, {.times = refused, .status = 1});
+            EXPECT_EQ(is_silent && refused == 2, testbed.set("vn0", "ATE=ATESTART") != 0) << refused;
+            testbed.wait(1000);
+            EXPECT_EQ("", testbed.wrong) << region << " " << refused;
         }
         EXPECT_TRUE(is_silent);
     }

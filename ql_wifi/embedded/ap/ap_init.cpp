@@ -117,7 +117,7 @@ static void leave_dfs_channel_for_zero_wait(VSMP_ADAPTER *pAd, u8 channel)
         return;
     }
     LOG(LOG_OS, LOG_ERROR, "Get a new Channel %d for DFS zero wait (temporary) using!\n", meanwhile);
-    if (HcUpdateChannel(pAd, meanwhile) < 0)
+    if (!HcUpdateChannel(pAd, meanwhile))
         LOG(LOG_SEC, LOG_ERROR, "%s(): Update Channel %d faild, not support this RF\n", "APOneShotSettingInitialize",
             meanwhile);
     pAd->DfsParameter.ZeroWaitState = INIT_CAC;

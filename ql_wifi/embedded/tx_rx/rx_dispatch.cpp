@@ -353,7 +353,7 @@ void txs_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
         checked_report_entries<TXS_ENTRY>(bytes_of(pkt), "ReceivedByteCnt not equal txs_entry required!\n");
     for (const TXS_ENTRY &entry : entries) {
         const u32 word = entry.word[0];
-        trouble |= ParseTxSPacket(pAd, word >> 24, word >> 13 & 1, &entry) == -1;
+        trouble |= !ParseTxSPacket(pAd, word >> 24, word >> 13 & 1, &entry);
     }
     if (trouble) {
         constexpr u32 dump_max = 400;

@@ -6,13 +6,13 @@
 
 constexpr u32 CARD_GONE = 0xFFFFFFFF;
 
-int VsmpChipOpsHook(VSMP_ADAPTER *pAd)
+Status VsmpChipOpsHook(VSMP_ADAPTER *pAd)
 {
     if (is_ql5290(pAd))
         LOG(LOG_HW, LOG_OFF, "%s(%d): Not support for HIF_QL yet! MACVersion=0x%x", __func__, __LINE__,
             pAd->MACVersion);
     if (pAd->MACVersion == CARD_GONE)
-        return -1;
+        return STATUS_FAIL;
 
     pAd->RateAlg = 1;
     WfSysPreInit(pAd);
@@ -21,7 +21,7 @@ int VsmpChipOpsHook(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_TRACE, "Chip specific bbpRegTbSize=%d!", cap.bbpRegTbSize);
     LOG(LOG_HW, LOG_TRACE, "Chip VCO calibration mode = %d!", cap.vco_cal_mode);
     LOG(LOG_HW, LOG_TRACE, "[PMF] Encryption mode = %d", cap.pmf_enc_mode);
-    return 0;
+    return STATUS_OK;
 }
 
 void WfSysPreInit(VSMP_ADAPTER *pAd)

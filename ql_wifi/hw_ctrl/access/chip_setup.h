@@ -4,8 +4,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Fills in the chip's operations and capabilities. Returns 0, or -1 if the card doesn't respond.
-int VsmpChipOpsHook(VSMP_ADAPTER *);
+// Fills in the chip's operations and capabilities. Fails if the card doesn't respond.
+Status VsmpChipOpsHook(VSMP_ADAPTER *);
 void WfSysPreInit(VSMP_ADAPTER *);
 
 // These functions read from the EEPROM image, wherever it is stored. While no storage is selected, they leave the

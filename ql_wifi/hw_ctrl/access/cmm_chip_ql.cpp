@@ -157,7 +157,7 @@ void VS54XXDMADisable(VSMP_ADAPTER *pAd) { AsicSetWPDMA(pAd, PDMA_TX_RX, 0); }
 
 void VS54XXDMAEnable(VSMP_ADAPTER *pAd)
 {
-    ignore_failure(AsicWaitPDMAIdle(pAd, 200, 1000)); // after 200 ms, the DMA engine is enabled even if it is busy
+    AsicWaitPDMAIdle(pAd, 200, 1000);
     os_usec_delay(50);
     AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
     LOG(LOG_HIF, LOG_TRACE, "<== %s(): WPDMABurstSIZE = %d", __func__, pAd->chipCap.WPDMABurstSIZE);

@@ -5,8 +5,8 @@
 #include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/records/adapter.h"
 
-// Takes ownership of the chip from the firmware. Returns 0, or 1 if the firmware did not release the chip. Doesn't
-// sleep: it uses busy waits, for up to 1.2 s.
+// Takes ownership of the chip from the firmware. Fails if the firmware does not release the chip. Doesn't sleep: it
+// uses busy waits, for up to 1.2 s.
 Status DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
 void reset_mcu_by_watchdog(VSMP_ADAPTER *); // restarts both processors of the chip, some time after this call

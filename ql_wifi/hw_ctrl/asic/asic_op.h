@@ -56,8 +56,8 @@ struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
 template <class Where>
 AsicOp(const char *, Where, int = 0) -> AsicOp<Where>;
 
-// Like AsicOp, but the call returns nothing. For operations that can't fail. Most of them only access registers or have
-// no effect on this chip.
+// Like AsicOp, but the call returns nothing. For operations that can't fail, since they only access registers or have
+// no effect on this chip, and for operations whose failure does no harm.
 template <class Where>
 struct AsicAct {
     AsicOp<Where> operation;

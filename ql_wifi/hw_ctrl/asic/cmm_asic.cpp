@@ -161,7 +161,7 @@ Status AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
     Status status = set(pAd, path, enable, 0);
     if (pAd->CommonCfg.dbdc_mode) // band 1 gets the command even if the firmware refused it for band 0
         status = first_failure(status, set(pAd, path, enable, 1));
-    if (status != 0)
+    if (status != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "%s(): SetMacTxRx failed!", __func__);
     return status;
 }
@@ -192,8 +192,8 @@ Status AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 
     MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
     if (is_used_entry_without_interface(entry))
         return STATUS_INVALID;
-    if (needs_bf_record(entry, features)) // if the update fails, the station gets no beamforming
-        ignore_failure(AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid));
+    if (needs_bf_record(entry, features))
+        AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid);
 
     const Status status = send_sta_rec(pAd, {.BssIndex = bss_idx,
                                              .WlanIdx = wcid,
@@ -321,9 +321,9 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
             flags_clear(&pAd->OpStatusFlags, OP_STATUS_WMM);
     }
 
-    constexpr AsicOp set{"AsicSetEdcaParm", &ARCH_OPS::archSetEdcaParm};
+    constexpr AsicAct set{"AsicSetEdcaParm", &ARCH_OPS::archSetEdcaParm};
     vow_update_om_wmm(pAd, wdev, edca);
-    ignore_failure(set(pAd, edca)); // if the firmware refuses, the chip keeps the old parameters of this WMM set
+    set(pAd, edca); // if the firmware refuses, the chip keeps the old parameters of this WMM set
 }
 
 static u32 short_slot_flag(u8 band) { return band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT; }
@@ -380,7 +380,7 @@ Status AsicAmpduEfficiencyAdjust(WDEV *wdev, u8 value)
 void AsicSetRDG(VSMP_ADAPTER *pAd, u8 wcid, u8 band, u8 init, u8 responder)
 {
     constexpr AsicOp set{nullptr, &ARCH_OPS::archSetRDG};
-    const int done = set(pAd, wcid, band, init, responder);
+    const bool done = set(pAd, wcid, band, init, responder);
     if (done && init && responder)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE);
     else if (done)
@@ -474,7 +474,7 @@ Status AsicThermalProtect(VSMP_ADAPTER *pAd, u8 high_en, s8 high_th, u8 low_en, 
     }
     const Status status =
         QlCmdThermalProtect(pAd, high_en, high_th, low_en, low_th, recheck_timer, rf_off_en, rf_off_th, type);
-    if (status == 0)
+    if (status == STATUS_OK)
         pAd->ThermalProtect = {high_en, high_th, low_en, low_th, recheck_timer, rf_off_en, rf_off_th};
     return status;
 }

@@ -9,7 +9,9 @@
 // --- host DMA and identity -------------------------------------------------------------------------------------
 enum : u32 { PDMA_TX = 0, PDMA_RX = 1, PDMA_TX_RX = 2 };
 void AsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable);
-inline constexpr AsicOp AsicWaitPDMAIdle{"AsicWaitPDMAIdle", &ARCH_OPS::archWaitPDMAIdle};
+// Waits until the DMA engine is idle, at most "rounds" times "delay_us". Callers continue even if the engine is still
+// busy, since a chip that needs a recovery reports a busy engine until it has recovered.
+inline constexpr AsicAct AsicWaitPDMAIdle{"AsicWaitPDMAIdle", &ARCH_OPS::archWaitPDMAIdle};
 inline constexpr AsicAct AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
 
 // --- MAC -------------------------------------------------------------------------------------------------------
@@ -33,7 +35,9 @@ inline constexpr AsicAct AsicReadAggCnt{"AsicReadAggCnt", QlAsicReadAggCnt};
 
 // --- received buffers --------------------------------------------------------------------------------------------
 inline constexpr AsicAct AsicFillRxBlkAndPktProcess{nullptr, &ARCH_OPS::archFillRxBlkAndPktProcess};
-inline constexpr AsicOp AsicRxHeaderTransCtl{nullptr, &ARCH_OPS::archRxHeaderTransCtl};
+// Makes the chip translate received frames to 802.3. If this fails, all frames stay in 802.11 format, and take the slow
+// path.
+inline constexpr AsicAct AsicRxHeaderTransCtl{nullptr, &ARCH_OPS::archRxHeaderTransCtl};
 inline constexpr AsicOp AsicRxHeaderTaranBLCtl{nullptr, &ARCH_OPS::archRxHeaderTaranBLCtl};
 inline constexpr AsicOp AsicMcastEntryInsert{nullptr, &ARCH_OPS::archMcastEntryInsert};
 inline constexpr AsicOp AsicMcastEntryDelete{nullptr, &ARCH_OPS::archMcastEntryDelete};
@@ -41,8 +45,8 @@ inline constexpr AsicOp AsicMcastEntryDelete{nullptr, &ARCH_OPS::archMcastEntryD
 // --- beacons and additional BSSs -----------------------------------------------------------------------------------
 inline constexpr AsicAct AsicEnableBeacon{"AsicEnableBeacon", &ARCH_OPS::archEnableBeacon};
 inline constexpr AsicAct AsicDisableBeacon{"AsicDisableBeacon", &ARCH_OPS::archDisableBeacon};
-inline constexpr AsicOp AsicEnableBcnSntReq{"AsicEnableBcnSntReq", &ARCH_OPS::archEnableBcnSntReq};
-inline constexpr AsicOp AsicDisableBcnSntReq{"AsicDisableBcnSntReq", &ARCH_OPS::archDisableBcnSntReq};
+inline constexpr AsicAct AsicEnableBcnSntReq{"AsicEnableBcnSntReq", &ARCH_OPS::archEnableBcnSntReq};
+inline constexpr AsicAct AsicDisableBcnSntReq{"AsicDisableBcnSntReq", &ARCH_OPS::archDisableBcnSntReq};
 inline constexpr AsicAct AsicSetPreTbtt{"AsicSetPreTbtt", &ARCH_OPS::archSetPreTbtt};
 inline constexpr AsicOp AsicDisableSync{"AsicDisableSync", &ARCH_OPS::archDisableSync};
 inline constexpr AsicOp AsicSetSyncModeAndEnable{"AsicSetSyncModeAndEnable", &ARCH_OPS::archSetSyncModeAndEnable};
@@ -59,18 +63,20 @@ inline constexpr AsicOp AsicGetTxTsc{"AsicGetTxTsc", &ARCH_OPS::archGetTxTsc};
 inline constexpr AsicOp AsicSetSMPS{"AsicSetSMPS", &ARCH_OPS::archSetSMPS};
 inline constexpr AsicOp AsicGetTidSn{"AsicGetTidSn", &ARCH_OPS::archGetTidSn, 0xFFFF};
 inline constexpr AsicOp AsicInsertRepeaterEntry{"AsicInsertRepeaterEntry", &ARCH_OPS::archInsertRepeaterEntry};
-inline constexpr AsicOp AsicRemoveRepeaterEntry{"AsicRemoveRepeaterEntry", &ARCH_OPS::archRemoveRepeaterEntry};
 inline constexpr AsicOp AsicInsertRepeaterRootEntry{"AsicInsertRepeaterRootEntry",
                                                     &ARCH_OPS::archInsertRepeaterRootEntry};
+// If the removal fails, the next repeater client with this index overwrites the entry.
+inline constexpr AsicAct AsicRemoveRepeaterEntry{"AsicRemoveRepeaterEntry", &ARCH_OPS::archRemoveRepeaterEntry};
 
 // --- beamforming -------------------------------------------------------------------------------------------------
+// If the firmware refuses one of these commands, frames are sent without beamforming, or with the previous settings.
 inline constexpr AsicOp AsicUpdateClientBfCap{"AsicUpdateClientBfCap", &ARCH_OPS::archUpdateClientBfCap};
-inline constexpr AsicOp AsicBfStaRecUpdate{"AsicBfStaRecUpdate", &CHIP_OPS::BfStaRecUpdate};
+inline constexpr AsicAct AsicBfStaRecUpdate{"AsicBfStaRecUpdate", &CHIP_OPS::BfStaRecUpdate};
 inline constexpr AsicOp AsicBfStaRecRelease{"AsicBfStaRecRelease", &CHIP_OPS::BfStaRecRelease};
-inline constexpr AsicOp AsicTxBfApClientCluster{"AsicTxBfApClientCluster", &CHIP_OPS::TxBfApClientCluster};
-inline constexpr AsicOp AsicTxBfReptClonedStaToNormalSta{"AsicTxBfReptClonedStaToNormalSta",
-                                                         &CHIP_OPS::TxBfReptClonedStaToNormalSta};
-inline constexpr AsicOp AsicTxBfHwEnStatusUpdate{"AsicTxBfHwEnStatusUpdate", &CHIP_OPS::TxBfHwEnStatusUpdate};
+inline constexpr AsicAct AsicTxBfApClientCluster{"AsicTxBfApClientCluster", &CHIP_OPS::TxBfApClientCluster};
+inline constexpr AsicAct AsicTxBfReptClonedStaToNormalSta{"AsicTxBfReptClonedStaToNormalSta",
+                                                          &CHIP_OPS::TxBfReptClonedStaToNormalSta};
+inline constexpr AsicAct AsicTxBfHwEnStatusUpdate{"AsicTxBfHwEnStatusUpdate", &CHIP_OPS::TxBfHwEnStatusUpdate};
 
 // --- operations without effect on the QL5290, for other chips ------------------------------------------------------
 inline constexpr AsicAct AsicSetRxFilter{"AsicSetRxFilter", &ARCH_OPS::archSetRxFilter};
@@ -95,8 +101,8 @@ Status AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u
 Status AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 // Returns the index of the own MAC address with which the card communicates with this peer.
 u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
-// Sends a station record to the firmware, and stores whether the chip uses the WCID. Returns 0 if the firmware accepted
-// the record. Returns -1 if the WCID's entry has no interface.
+// Sends a station record to the firmware, and stores whether the chip uses the WCID. Returns STATUS_INVALID if the
+// WCID's entry has no interface.
 Status AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type, u8 connection_state,
                         u32 features, u8 is_new);
 Status AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);

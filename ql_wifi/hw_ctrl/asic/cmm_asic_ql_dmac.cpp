@@ -35,7 +35,7 @@ void update_mbss_offset_group_enable(VSMP_ADAPTER *pAd, u32 group_reg, u32 membe
 
 } // namespace
 
-Status Ql5290DisableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *wdev)
+void Ql5290DisableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd)) {
         if (wdev && HcGetBandByWdev(&bss.wdev) != HcGetBandByWdev(wdev))
@@ -43,15 +43,13 @@ Status Ql5290DisableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *wdev)
         if (bss.wdev.if_up_down_state == 1)
             set_beacon_enabled(pAd, &bss.wdev, 0);
     }
-    return STATUS_OK;
 }
 
-Status Ql5290EnableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *)
+void Ql5290EnableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))
         if (bss.wdev.if_up_down_state && !pAd->LastSwitch[HcGetBandByWdev(&bss.wdev)].bScan)
             set_beacon_enabled(pAd, &bss.wdev, 1);
-    return STATUS_OK;
 }
 
 void QlDmacSetExtMbssEnableCR(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)

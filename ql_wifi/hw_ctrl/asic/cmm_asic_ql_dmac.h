@@ -7,8 +7,8 @@
 // A scan stops the beacons and later starts them again with these functions. Ql5290DisableBcnSntReq() stops the beacons
 // of all BSSs on the interface's band, or of all BSSs if the interface is null. Ql5290EnableBcnSntReq() starts the
 // beacons of all BSSs that are up, except on a band whose radio is on another channel for a scan.
-Status Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
-Status Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
+void Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
+void Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 
 // These functions enable or disable a feature of an additional BSS (index 1 to 15):
 // - QlDmacSetExtMbssEnableCR(): the BSS itself

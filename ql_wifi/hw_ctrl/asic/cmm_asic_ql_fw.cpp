@@ -188,6 +188,14 @@ Status QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 on)
     return list.send(pAd, wcid, WTBL_SET, true);
 }
 
+// Sets an element of a station's entry in the chip's table. A lost command does no harm: the caller then sends the same
+// values in the station record.
+template <class Element>
+static void set_wtbl_element_before_sta_rec(VSMP_ADAPTER *pAd, u8 wcid, const Element &element)
+{
+    ignore_failure(set_wtbl_element(pAd, wcid, element));
+}
+
 void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *pAd, BA_CTRL ctrl)
 {
     if (ctrl.Tid >= 8) {
@@ -207,8 +215,7 @@ void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *pAd, BA_CTRL ctrl)
         ba.enable = 1;
         ba.size = ba_size_code(ctrl.BaWinSize);
     }
-    // AsicUpdateBASession() then sends the session again, in the station record
-    ignore_failure(set_wtbl_element(pAd, ctrl.Wcid, ba));
+    set_wtbl_element_before_sta_rec(pAd, ctrl.Wcid, ba);
 }
 
 Status QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
@@ -247,21 +254,19 @@ Status QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *reque
         key.algorithm = WTBL_CIPHER_CCMP128; // the second command writes the cipher that stays in the entry
     }
     const Status last = set_wtbl_element(pAd, request->Wcid, key);
-    return status ? status : last;
+    return first_failure(status, last);
 }
 
 void QlAsicSetSMPSByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 smps)
 {
-    // RAParamUpdate() then also tells the firmware's rate adaptation
-    ignore_failure(set_wtbl_element(pAd, wcid, WtblSmps{.smps = smps}));
+    set_wtbl_element_before_sta_rec(pAd, wcid, WtblSmps{.smps = smps});
 }
 
 void update_wtbl_vht_info(VSMP_ADAPTER *pAd, u8 wcid, const u8 *vht)
 {
     if (vht)
-        // the station record contains the same capabilities
-        ignore_failure(set_wtbl_element(
-            pAd, wcid, WtblVht{.ldpc_vht = vht[0], .dyn_bw = vht[1], .vht = vht[2], .txop_ps_cap = vht[3]}));
+        set_wtbl_element_before_sta_rec(
+            pAd, wcid, WtblVht{.ldpc_vht = vht[0], .dyn_bw = vht[1], .vht = vht[2], .txop_ps_cap = vht[3]});
 }
 
 Status ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
@@ -353,9 +358,9 @@ bool QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *pAd, u32 *high, u32 *low, u8 hw_bs
 
 Status QlAsicSetMacTxRxByFw(VSMP_ADAPTER *pAd, int, u8 enable, u8 band) { return QlCmdSetMacTxRx(pAd, band, enable); }
 Status QlSetTmrCRByFw(VSMP_ADAPTER *pAd, u8 role, u8 band) { return CmdExtSetTmrCR(pAd, role, band); }
-Status QlAsicAutoBATrigger(VSMP_ADAPTER *pAd, u8 enable, u32 timeout_ms)
+void QlAsicAutoBATrigger(VSMP_ADAPTER *pAd, u8 enable, u32 timeout_ms)
 {
-    return CmdAutoBATrigger(pAd, enable, timeout_ms);
+    ignore_failure(CmdAutoBATrigger(pAd, enable, timeout_ms)); // fails only if there is no memory for the command
 }
 
 Status QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *pAd, u8 enable)

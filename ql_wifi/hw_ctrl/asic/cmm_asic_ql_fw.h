@@ -15,7 +15,7 @@ Status QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *, WCID_TABLE_INFO);
 Status QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: deletes all entries
 Status QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *, u8 wcid, u8 on);
 void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *, BA_CTRL);
-Status QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *); // returns 0 if the firmware accepted the key
+Status QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
 void QlAsicSetSMPSByFw(VSMP_ADAPTER *, u8 wcid, u8 smps);
 // vht: four bytes with the settings for LDPC, dynamic bandwidth, VHT and TXOP power save
 void update_wtbl_vht_info(VSMP_ADAPTER *, u8 wcid, const u8 *vht);
@@ -32,7 +32,7 @@ Status QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
 bool QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
 Status QlAsicSetMacTxRxByFw(VSMP_ADAPTER *, int path, u8 enable, u8 band);
 Status QlSetTmrCRByFw(VSMP_ADAPTER *, u8 role, u8 band);
-Status QlAsicAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
+void QlAsicAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
 
 // --- additional own MAC addresses for repeater clients --------------------------------------------------------------
 Status QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *, u8 enable);

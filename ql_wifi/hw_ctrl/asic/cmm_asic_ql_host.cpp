@@ -225,7 +225,7 @@ u32 QlAsicGetRxStat(VSMP_ADAPTER *pAd, u32 type)
     return value;
 }
 
-bool QlAsicSetTSSI(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
+void QlAsicSetTSSI(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
 {
     for (u32 wf = 0; wf < 2; wf++) {
         if (wf_select != wf && wf_select != WF_BOTH)
@@ -235,35 +235,29 @@ bool QlAsicSetTSSI(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
         if (!on)
             reg_write(pAd, 0x10D18 + wf * WF_STRIDE, 0);
     }
-    return true;
 }
 
-bool QlAsicSetDPD(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
+void QlAsicSetDPD(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
 {
     for (u32 wf = 0; wf < 2; wf++) {
         if (wf_select == wf || wf_select == WF_BOTH)
             reg_update(pAd, 0x10A08 + wf * WF_STRIDE, 0xF0000000, on ? 0 : 0xF0000000);
     }
     LOG(LOG_HW, LOG_TRACE, on ? "%s, Set WFSelect: %d DPD on" : "%s, Set WFSelect: %d DPD off", __func__, wf_select);
-    return true;
 }
 
-int log_unsupported_by_hif_ql(const char *caller, int line, u32 level, int answer)
+void log_unsupported_by_hif_ql(const char *caller, int line, u32 level)
 {
     LOG(LOG_HW, level, "%s(%d): Not support for HIF_QL yet!", caller, line);
-    return answer;
 }
 
-int QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8, u8, u8, u8)
+void QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8, u8, u8, u8)
 {
-    return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_TRACE);
+    log_unsupported_by_hif_ql(__func__, __LINE__, LOG_TRACE);
 }
-int QlAsicSetTxPreamble(VSMP_ADAPTER *, u32) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8, u32, u32)
-{
-    return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_INFO);
-}
+void QlAsicSetTxPreamble(VSMP_ADAPTER *, u32) { log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+void QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32) { log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+void QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8, u32, u32) { log_unsupported_by_hif_ql(__func__, __LINE__, LOG_INFO); }
 
 void QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32, u8 wcid, u8)
 {
@@ -282,8 +276,8 @@ void QlAsicAddPairwiseKeyEntry(VSMP_ADAPTER *, u8, const void *)
 }
 void QlAsicRemovePairwiseKeyEntry(VSMP_ADAPTER *pAd, u8 wcid) { QlAsicUpdateWcidAttributeEntry(pAd, 0, 0, 0, wcid, 0); }
 
-int QlAsicReadAggCnt(VSMP_ADAPTER *, u32 *counts, u32 num)
+void QlAsicReadAggCnt(VSMP_ADAPTER *, u32 *counts, u32 num)
 {
     os_zero_mem(counts, num * sizeof(u32));
-    return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF);
+    log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF);
 }

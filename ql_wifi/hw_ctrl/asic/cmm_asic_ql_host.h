@@ -39,11 +39,11 @@ u32 QlAsicGetCCACnt(VSMP_ADAPTER *);
 u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type);
 
 // --- test mode -------------------------------------------------------------------------------------------------
-bool QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0 for WF path 0, 1 for path 1, 2 for both
-bool QlAsicSetDPD(VSMP_ADAPTER *, u8 on, u8 wf_select);
+void QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0 for WF path 0, 1 for path 1, 2 for both
+void QlAsicSetDPD(VSMP_ADAPTER *, u8 on, u8 wf_select);
 
-// Logs that only other chips support this operation, and returns "answer".
-int log_unsupported_by_hif_ql(const char *caller, int line, u32 level, int answer = 0);
+// Logs that only other chips support this operation.
+void log_unsupported_by_hif_ql(const char *caller, int line, u32 level);
 
 // --- operations without effect on this chip ----------------------------------------------------------------------
 inline void QlAsicWaitMacTxRxIdle(VSMP_ADAPTER *) {}
@@ -60,9 +60,9 @@ void QlAsicSetMbssMode(VSMP_ADAPTER *, u8 num);
 void QlAsicAddPairwiseKeyEntry(VSMP_ADAPTER *, u8 wcid, const void *key);
 void QlAsicRemovePairwiseKeyEntry(VSMP_ADAPTER *, u8 wcid);
 
-int QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8 command, u8 token, u8 arg0, u8 arg1);
-int QlAsicSetTxPreamble(VSMP_ADAPTER *, u32 preamble);
-int QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32 enable);
-int QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8 wcid, u32 iv, u32 eiv);
+void QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8 command, u8 token, u8 arg0, u8 arg1);
+void QlAsicSetTxPreamble(VSMP_ADAPTER *, u32 preamble);
+void QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32 enable);
+void QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8 wcid, u32 iv, u32 eiv);
 void QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32 cipher, u8 wcid, u8 key_type);
-int QlAsicReadAggCnt(VSMP_ADAPTER *, u32 *counts, u32 num);
+void QlAsicReadAggCnt(VSMP_ADAPTER *, u32 *counts, u32 num);

@@ -81,7 +81,7 @@ Status QlAsicSetSlotTime(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 band)
 Status QlAsicRxHeaderTransCtl(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
 {
     const Status status = CmdRxHdrTransUpdate(pAd, enable, bssid, sta, rm_vlan, swap);
-    if (status == 0)
+    if (status == STATUS_OK)
         pAd->RxHdrTrans = enable;
     return status;
 }
@@ -150,10 +150,14 @@ const char *get_bw_str(u32 bw)
     return bw < std::size(names) ? names[bw] : "N/A";
 }
 
-int QlAsicSetRetryLimit(VSMP_ADAPTER *, u32, u32) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
-u32 QlAsicGetRetryLimit(VSMP_ADAPTER *, u32) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicSetAutoFallBack(VSMP_ADAPTER *, int) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicSetPiggyBack(VSMP_ADAPTER *, int) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicSetChBusyStat(VSMP_ADAPTER *, int) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF, 1); }
+void QlAsicSetRetryLimit(VSMP_ADAPTER *, u32, u32) { log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+u32 QlAsicGetRetryLimit(VSMP_ADAPTER *, u32)
+{
+    log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF);
+    return 0;
+}
+void QlAsicSetAutoFallBack(VSMP_ADAPTER *, int) { log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+void QlAsicSetPiggyBack(VSMP_ADAPTER *, int) { log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+void QlAsicSetChBusyStat(VSMP_ADAPTER *, int) { log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
 
 void QlAsicSetMacMaxLen(VSMP_ADAPTER *) { LOG(LOG_HW, LOG_OFF, "%s(%d): Not finish Yet!", __func__, __LINE__); }

@@ -27,9 +27,9 @@ void QlSetTmrCR(VSMP_ADAPTER *, u8 role); // role in timing measurement: 0 off, 
 const char *get_bw_str(u32 bw);           // BW_*
 
 // --- operations without effect on this chip ----------------------------------------------------------------------
-int QlAsicSetRetryLimit(VSMP_ADAPTER *, u32 type, u32 limit);
+void QlAsicSetRetryLimit(VSMP_ADAPTER *, u32 type, u32 limit);
 u32 QlAsicGetRetryLimit(VSMP_ADAPTER *, u32 type);
-int QlAsicSetAutoFallBack(VSMP_ADAPTER *, int enable);
-int QlAsicSetPiggyBack(VSMP_ADAPTER *, int enable);
-int QlAsicSetChBusyStat(VSMP_ADAPTER *, int enable);
+void QlAsicSetAutoFallBack(VSMP_ADAPTER *, int enable);
+void QlAsicSetPiggyBack(VSMP_ADAPTER *, int enable);
+void QlAsicSetChBusyStat(VSMP_ADAPTER *, int enable);
 void QlAsicSetMacMaxLen(VSMP_ADAPTER *);

@@ -22,8 +22,7 @@ Status QLBbpInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): Init BBP Registers", __func__);
     if (pAd->chipOps.AsicBbpInit)
-        // only logs the settings
-        ignore_failure(pAd->chipOps.AsicBbpInit(pAd));
+        pAd->chipOps.AsicBbpInit(pAd);
     return STATUS_OK;
 }
 
@@ -42,7 +41,7 @@ bool QLShowPartialRF(VSMP_ADAPTER *pAd, u32 start, u32 end)
     for (u32 path = 0; path < tx_paths; path++) {
         for (u32 offset = start; offset <= end; offset += 4) {
             u32 value;
-            if (QlCmdRFRegAccessRead(pAd, path, offset, &value) != 0)
+            if (QlCmdRFRegAccessRead(pAd, path, offset, &value) != STATUS_OK)
                 return false; // stops here, because about 500 further reads would also wait for a timeout
             LOG(LOG_HW, LOG_OFF, "%s():%d 0x%04x 0x%08x", __func__, path, offset, value);
         }

@@ -6,7 +6,7 @@
 
 void ql_phy_probe(VSMP_ADAPTER *); // sets pAd->phy_op
 
-Status NICInitBBP(VSMP_ADAPTER *); // initialises the baseband; returns 0, or 1 if the chip has no operation for this
+Status NICInitBBP(VSMP_ADAPTER *); // initialises the baseband; fails if the chip has no operation for this
 void InitRFRegisters(VSMP_ADAPTER *);
 void bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
 

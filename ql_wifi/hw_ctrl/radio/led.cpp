@@ -39,7 +39,7 @@ void VSMPSetLEDStatus(VSMP_ADAPTER *pAd, u8 status)
 
     log_args<log_line>(LOG_ANY, LOG_OFF, "%s: before DuvozLedEnhanceOP , status=%d, LED_CMD=%d!", __func__, status,
                        s32(command));
-    // only an LED shows the old state
+    // if this fails, which is logged, the LED keeps its old state
     ignore_failure(DuvozLedEnhanceOP(pAd, 0, 0, 0, 0, 2, 0, 0, u8(command)));
     LOG(LOG_ANY, LOG_TRACE, "%s: LED_CMD:0x%x, LED Mode:0x%x, LinkStatus:0x%x", __func__, command,
         status != LED_STATUS_HALT, link_status);

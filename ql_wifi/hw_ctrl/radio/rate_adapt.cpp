@@ -140,8 +140,7 @@ void for_each_rate_switching_station(VSMP_ADAPTER *pAd, RatePass pass)
 static void send_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
-    // without memory, the firmware's rate adaptation finds out from lost frames
-    ignore_failure(RAParamUpdate(pAd, entry, &what, false));
+    RAParamUpdate(pAd, entry, &what);
 }
 
 void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
@@ -204,11 +203,11 @@ void update_station_operating_modes(VSMP_ADAPTER *pAd, const WDEV *bss)
     });
 }
 
-Status RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
+static Status send_ra_param(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
 {
     if (entry->RaEntry.fgRaValid != 1)
         return STATUS_OK;
-    LOG(LOG_RA, LOG_TRACE, "%s, Field=%d\n", __func__, param->Type);
+    LOG(LOG_RA, LOG_TRACE, "%s, Field=%d\n", "RAParamUpdate", param->Type);
     raWrapperEntrySet(pAd, entry, &entry->RaEntry);
     if (!pAd->chipCap.fw_rate_adapt)
         return STATUS_OK;
@@ -221,6 +220,17 @@ Status RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *
     if (param->Type != RA_PARAM_OPERATING_MODE && WifiSysUpdateRa(pAd, entry, param, waits) != STATUS_OK)
         return STATUS_FAIL;
     return WifiSysUpdateRa(pAd, entry, &again, waits);
+}
+
+void RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param)
+{
+    // if there is no memory for the request, the firmware's rate adaptation learns the change from lost frames
+    ignore_failure(send_ra_param(pAd, entry, param, false));
+}
+
+Status send_ra_param_and_wait(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param)
+{
+    return send_ra_param(pAd, entry, param, true);
 }
 
 void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *entry, const PEER_RATES *peer)
@@ -322,7 +332,7 @@ void raWrapperConfigSet(VSMP_ADAPTER *pAd, WDEV *wdev, RA_COMMON_INFO *info)
     };
 }
 
-Status StaRecAutoRateParamSet(const RA_ENTRY_INFO *info, StaRecRa *element)
+void StaRecAutoRateParamSet(const RA_ENTRY_INFO *info, StaRecRa *element)
 {
     *element = {
         .header = {StaRecRa::TAG, sizeof(StaRecRa)},
@@ -351,10 +361,9 @@ Status StaRecAutoRateParamSet(const RA_ENTRY_INFO *info, StaRecRa *element)
         .client_flags = info->ClientStatusFlags,
         .max_phy = info->MaxPhy,
     };
-    return STATUS_OK;
 }
 
-Status StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *info, StaRecRaCommCfg *element)
+void StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *info, StaRecRaCommCfg *element)
 {
     *element = {
         .header = {StaRecRaCommCfg::TAG, sizeof(StaRecRaCommCfg)},
@@ -371,10 +380,9 @@ Status StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *info, StaRecRaCommCfg *ele
     };
     os_move_mem(element->switches, info->switches, sizeof(element->switches));
     os_move_mem(element->more_switches, info->switches + 9, sizeof(element->more_switches));
-    return STATUS_OK;
 }
 
-Status StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRecRaUpdate *element)
+void StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRecRaUpdate *element)
 {
     *element = {.header = {StaRecRaUpdate::TAG, sizeof(StaRecRaUpdate)}, .type = u8(param->Type)};
     switch (param->Type) {
@@ -392,10 +400,9 @@ Status StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, St
         element->smps = info->HtParam1;
         break;
     }
-    return STATUS_OK;
 }
 
-u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2)
+bool raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2)
 {
     const bool ht = mode == MODE_HTMIX || mode == MODE_HTGREENFIELD;
     const bool one_stream = (ht && mcs < 8) || (mode == MODE_VHT && vht_nss == 1);

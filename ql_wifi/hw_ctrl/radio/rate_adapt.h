@@ -9,10 +9,12 @@
 // Starts rate adaptation for a peer. Called when a station associates, and when a client link or a repeater client
 // joins the root access point.
 void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-// Sends changed parameters of a station to the firmware. Does nothing before RAInit(). With "waits", 0 means that the
-// firmware accepted the parameters. The thread that programs the chip must not wait, because the request runs on this
-// thread.
-Status RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
+// These functions send changed parameters of a station to the firmware. They do nothing before RAInit().
+// RAParamUpdate() only queues a request for the thread that programs the chip. send_ra_param_and_wait() also waits
+// until this thread has run the request, and fails if the firmware refuses the parameters. This thread itself must
+// therefore not wait.
+void RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *);
+Status send_ra_param_and_wait(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *);
 
 // Sends the channel width and the number of streams that the peer receives at present to the firmware, if one of them
 // has changed. Called when the peer may have announced new values, and when the width of its interface may have
@@ -80,12 +82,12 @@ struct StaRecRaUpdate {
 };
 WIRE_SIZE(StaRecRaUpdate, 24);
 
-Status StaRecAutoRateParamSet(const RA_ENTRY_INFO *, StaRecRa *);
-Status StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *, StaRecRaCommCfg *);
-Status StaRecAutoRateUpdate(const RA_ENTRY_INFO *, const RA_PARAM *, StaRecRaUpdate *);
+void StaRecAutoRateParamSet(const RA_ENTRY_INFO *, StaRecRa *);
+void StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *, StaRecRaCommCfg *);
+void StaRecAutoRateUpdate(const RA_ENTRY_INFO *, const RA_PARAM *, StaRecRaUpdate *);
 
 // Returns whether a rate uses STBC: "stbc" requests it, the rate has one stream, and both overrides are 0.
-u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2);
+bool raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2);
 
 // --- rate adaptation by the driver, for chips whose firmware doesn't choose the rates -----------------------------
 void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *);

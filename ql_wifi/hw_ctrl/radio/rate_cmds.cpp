@@ -79,7 +79,7 @@ bool apply_fixed_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fal
     const u32 last_before = entry->LastTxRate;
     const u8 automatic_before = entry->fgAutoTxRateSwitch;
     const RA_PARAM fixed_before = entry->FixedRate;
-    const u8 stbc = raStbcSettingCheck(rate[Stbc] != 0, rate[Mode], rate[Mcs], rate[VhtNss], 0, 0);
+    const bool stbc = raStbcSettingCheck(rate[Stbc] != 0, rate[Mode], rate[Mcs], rate[VhtNss], 0, 0);
     entry->HTPhyMode = {.MCS = u16(vht ? rate[Mcs] + ((rate[VhtNss] - 1) << 4) : rate[Mcs]),
                         .ldpc = rate[Ldpc] != 0,
                         .BW = u16(rate[Bw] < 3 ? rate[Bw] : 3),
@@ -104,7 +104,7 @@ bool apply_fixed_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fal
                         .Ldpc = u8(rate[Ldpc] ? 3 : 0),
                         .SpeEn = rate[SpeEn] != 0,
                         .Is5G = rate[Is5G] != 0};
-    if (RAParamUpdate(pAd, entry, &entry->FixedRate, true) == STATUS_OK)
+    if (send_ra_param_and_wait(pAd, entry, &entry->FixedRate) == STATUS_OK)
         return true;
     entry->HTPhyMode = rate_before;
     entry->LastTxRate = pAd->LastTxRate = last_before;

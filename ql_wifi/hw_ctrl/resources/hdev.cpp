@@ -45,7 +45,7 @@ HDEV *RcGetHdevByPhyMode(HDEV_CFG *cfg, u8 phy_mode)
 }
 
 // --- initialisation ----------------------------------------------------------------------------------------------
-int HcCfgInit(VSMP_ADAPTER *pAd)
+Status HcCfgInit(VSMP_ADAPTER *pAd)
 {
     auto *cfg = os_alloc_zeroed<HDEV_CFG>(pAd);
     if (cfg)
@@ -53,11 +53,11 @@ int HcCfgInit(VSMP_ADAPTER *pAd)
     if (!cfg || WcInit(cfg) != STATUS_OK) {
         LOG(LOG_HW, LOG_TRACE, "%s(): Allocate Hardware device Configure  fail!!", __func__);
         os_free_mem(cfg);
-        return -1;
+        return STATUS_FAIL;
     }
     WtcInit(cfg);
     pAd->pHdevCfg = cfg;
-    return 0;
+    return STATUS_OK;
 }
 
 static void unbind_interface(HDEV_OBJ *obj)
@@ -221,14 +221,14 @@ static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
     return obj;
 }
 
-Status HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
+bool HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (u8(wdev->wdev_idx) >= HDEV_OBJ_NUM)
-        return STATUS_FAIL;
+        return false;
     HDEV_OBJ *obj = RcAcquiredBandForObj(pAd->pHdevCfg, wdev);
     // RcAcquiredBandForObj() sleeps during firmware commands, and a late close may release the band meanwhile
     if (!obj || !obj->pHdev)
-        return STATUS_FAIL;
+        return false;
 
     HDEV_RADIO_CTRL *radio = obj->pHdev->pRadioCtrl;
     const bool same_band = wmode_band_equal(wdev->PhyMode, radio->PhyMode);
@@ -245,7 +245,7 @@ Status HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
     wdev->pHObj = obj;
     wdev->OmacIdx = obj->OmacIdx;
     wlan_operate_init(wdev);
-    return STATUS_OK;
+    return true;
 }
 
 void HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
@@ -267,4 +267,4 @@ void HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
     flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED);
 }
 
-bool HcIsRadioAcq(const WDEV *wdev) { return wdev->pHObj ? true : false; }
+bool HcIsRadioAcq(const WDEV *wdev) { return wdev->pHObj != nullptr; }

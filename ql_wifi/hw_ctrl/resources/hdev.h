@@ -7,13 +7,13 @@ struct AUTO_CH_CTRL;
 struct VSMP_ADAPTER;
 struct WDEV;
 
-int HcCfgInit(VSMP_ADAPTER *); // returns 0, or -1 if there is no memory
+Status HcCfgInit(VSMP_ADAPTER *); // fails if there is no memory
 void HcCfgExit(VSMP_ADAPTER *);
 // releases all interfaces from their bands, and resets the bands to their default channels
 void HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode);
 
-// returns 0, or 1 if the interface gets no band, for example because no band supports its PhyMode
-Status HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *);
+// Binds an interface to a band. Returns false if it gets no band, for example because no band supports its PhyMode.
+bool HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *);
 void HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
 bool HcIsRadioAcq(const WDEV *);
 WDEV *first_open_bss(VSMP_ADAPTER *, u8 band); // the band's first BSS that is up, or null
@@ -28,7 +28,7 @@ AUTO_CH_CTRL *HcGetAutoChCtrl(VSMP_ADAPTER *);
 QLOAD_CTRL *HcGetQloadCtrl(VSMP_ADAPTER *);
 
 // These functions describe the first band that supports one of the frequencies in rf_cap (RF_CAP_*). Only HcIsRfRun()
-// checks all bands: it returns TRUE if the PhyMode of a band includes one of these frequencies.
+// checks all bands: it returns true if the PhyMode of a band includes one of these frequencies.
 u8 HcGetChannelByRf(VSMP_ADAPTER *, u8 rf_cap); // 0: there is no such band
 u8 HcGetCentralChByRf(VSMP_ADAPTER *, u8 rf_cap);
 u8 HcGetPhyModeByRf(VSMP_ADAPTER *, u8 rf_cap);
@@ -63,25 +63,25 @@ bool IsHcRadioCurStatOffByWdev(const WDEV *);
 bool IsHcRadioCurStatOffByChannel(VSMP_ADAPTER *, u8 channel);
 bool IsHcAllSupportedBandsRadioOff(VSMP_ADAPTER *);
 void HcSetGreenAPActiveByBand(VSMP_ADAPTER *, u8 band, u8 active);
-u8 IsHcGreenAPActiveByBand(VSMP_ADAPTER *, u8 band);
-u8 IsHcGreenAPActiveByWdev(const WDEV *);
+bool IsHcGreenAPActiveByBand(VSMP_ADAPTER *, u8 band);
+bool IsHcGreenAPActiveByWdev(const WDEV *);
 
-// These functions change settings of a band, and most of them update its interfaces as well. They return 0, or -1 if no
-// band supports the mode or channel.
-int HcUpdatePhyMode(VSMP_ADAPTER *, u8 phy_mode);
-int HcSetPhyMode(VSMP_ADAPTER *, u8 phy_mode);
-int HcUpdateChannel(VSMP_ADAPTER *, u8 channel);
-int HcUpdateRadio(VSMP_ADAPTER *, u8 bw, u8 central_channel, u8 central_channel2);
-int HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
+// These functions change settings of a band, and most of them update its interfaces as well. If no band supports the
+// mode or channel, they log this, and those with a result return false.
+bool HcUpdatePhyMode(VSMP_ADAPTER *, u8 phy_mode);
+void HcSetPhyMode(VSMP_ADAPTER *, u8 phy_mode);
+bool HcUpdateChannel(VSMP_ADAPTER *, u8 channel);
+void HcUpdateRadio(VSMP_ADAPTER *, u8 bw, u8 central_channel, u8 central_channel2);
+void HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
 // Sets the band's channel width to that of its widest interface. "own_bw", the width that the caller needs, is ignored.
-int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 own_bw, u8 channel);
-int HcUpdateCsaCntByChannel(VSMP_ADAPTER *, u8 channel);
-int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);
+void HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 own_bw, u8 channel);
+bool HcUpdateCsaCntByChannel(VSMP_ADAPTER *, u8 channel);
+void HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);
 // resumes interfaces on this channel, and suspends the band's other interfaces
-int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel);
-// Returns 0 if the interface's band may change to this width and extension channel. Returns -1 if the band already uses
-// both, if other interfaces of the band would get a narrower channel, or if the interface has no band.
-int hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
+void HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel);
+// True: the interface's band may change to this width and extension channel. False: the band already uses both, other
+// interfaces of the band would get a narrower channel, or the interface has no band.
+bool hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
 
 // Prints all bands. If the firmware doesn't respond, the output lacks the assignments that it reports, and the result
 // is not STATUS_OK.

@@ -15,7 +15,7 @@ static void add_band_entry(DBDC_BAND_CTRL *list, u8 type, u32 index, u32 band)
 
 static void send_band_entries(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *list)
 {
-    if (const Status status = send_with_one_retry([=] { return AsicSetDbdcCtrl(pAd, list); }))
+    if (const Status status = send_with_one_retry([=] { return AsicSetDbdcCtrl(pAd, list); }); status != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "%s(): Error for conifgure dbdc, ret = %d !", "RcUpdateBandCtrl", status);
 }
 

@@ -161,28 +161,29 @@ HD_REPT_ENRTY *OcGetRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
     return nullptr;
 }
 
-static Status log_no_band(const char *caller, const WDEV *wdev)
+static void log_no_band(const char *caller, const WDEV *wdev)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): wdev:%x has no pHObj!", caller, wdev->OmacIdx);
-    return STATUS_FAIL;
 }
 
 Status HcAddRepeaterEntry(WDEV *wdev, u8 cli_idx)
 {
-    if (!wdev->pHObj)
-        return log_no_band(__func__, wdev);
+    if (!wdev->pHObj) {
+        log_no_band(__func__, wdev);
+        return STATUS_FAIL;
+    }
     if (OcAddRepeaterEntry(wdev->pHObj, cli_idx) != STATUS_OK)
         return STATUS_FAIL;
     RcUpdateRepeaterEntry(wdev->pHObj, cli_idx);
     return STATUS_OK;
 }
 
-int HcDelRepeaterEntry(WDEV *wdev, u8 cli_idx)
+void HcDelRepeaterEntry(WDEV *wdev, u8 cli_idx)
 {
-    if (!wdev->pHObj)
-        return log_no_band(__func__, wdev);
-    OcDelRepeaterEntry(wdev->pHObj, cli_idx);
-    return 0;
+    if (wdev->pHObj)
+        OcDelRepeaterEntry(wdev->pHObj, cli_idx);
+    else
+        log_no_band(__func__, wdev);
 }
 
 u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *entry)

@@ -15,10 +15,9 @@ int GetOmacIdx(HDEV_CFG *, u32 wdev_type, u8 func_idx);
 void ReleaseOmacIdx(HDEV_CFG *, u32 wdev_type, u8 omac_idx);
 
 // Add or delete a repeater client of a client link. The link stays bound to its band while it has repeater clients.
-// Both functions return 0, or 1 if the link has no band. HcAddRepeaterEntry() also returns 1 if there is no memory or
-// no free address.
+// HcAddRepeaterEntry() fails if the link has no band, if there is no memory, or if no address is free.
 Status HcAddRepeaterEntry(WDEV *, u8 cli_idx);
-int HcDelRepeaterEntry(WDEV *, u8 cli_idx);
+void HcDelRepeaterEntry(WDEV *, u8 cli_idx);
 // Returns OMAC_IDX_NONE if the entry is no repeater client, or if HcAddRepeaterEntry() has not added the client to the
 // link's present band.
 u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);

@@ -69,7 +69,7 @@ QLOAD_CTRL *HcGetQloadCtrlByRf(VSMP_ADAPTER *pAd, u8 rf_cap)
     return band ? &pAd->pHdevCfg->PhyCtrl[band->HdevIdx].QloadCtrl : nullptr;
 }
 
-bool HcIsRfSupport(VSMP_ADAPTER *pAd, u8 rf_cap) { return RcGetHdevByRf(pAd->pHdevCfg, rf_cap) ? true : false; }
+bool HcIsRfSupport(VSMP_ADAPTER *pAd, u8 rf_cap) { return RcGetHdevByRf(pAd->pHdevCfg, rf_cap) != nullptr; }
 
 bool HcIsRfRun(VSMP_ADAPTER *pAd, u8 rf_cap)
 {
@@ -142,7 +142,7 @@ bool HcIsBandTuned(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return pAd->Tune
 bool HcIsBfCapSupport(const WDEV *wdev)
 {
     const HDEV *band = band_of(wdev);
-    return band && band->pRadioCtrl->IsBfCap ? true : false;
+    return band && band->pRadioCtrl->IsBfCap;
 }
 
 u8 HcGetMgmtQueueIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_idx_of(wdev) ? 20 : 16; }
@@ -203,35 +203,39 @@ void HcSetGreenAPActiveByBand(VSMP_ADAPTER *pAd, u8 band, u8 active)
         pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.GreenAPActive = active;
 }
 
-u8 IsHcGreenAPActiveByBand(VSMP_ADAPTER *pAd, u8 band)
+bool IsHcGreenAPActiveByBand(VSMP_ADAPTER *pAd, u8 band)
 {
-    return band < pAd->pHdevCfg->BandNum ? pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.GreenAPActive : 0;
+    return band < pAd->pHdevCfg->BandNum && pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.GreenAPActive;
 }
 
-u8 IsHcGreenAPActiveByWdev(const WDEV *wdev)
+bool IsHcGreenAPActiveByWdev(const WDEV *wdev)
 {
     const HDEV *band = band_of(wdev);
-    return band ? band->pRadioCtrl->GreenAPActive : 0;
+    return band && band->pRadioCtrl->GreenAPActive;
 }
 
 // --- settings that a band copies to its interfaces ---------------------------------------------------------------
-static int log_unsupported_mode(const char *caller, u8 mode)
+static void log_unsupported_mode(const char *caller, u8 mode)
 {
     LOG(LOG_ANY, LOG_ERROR, "%s(): Update PhyMode %d faild, not support this RF", caller, mode);
-    return -1;
 }
 
-static int log_unsupported_channel(const char *caller, u8 channel)
+// Finds the band that supports the channel. Null: no band supports it, which is logged.
+static HDEV *find_band_to_update(VSMP_ADAPTER *pAd, const char *caller, u8 channel)
 {
-    LOG(LOG_ANY, LOG_ERROR, "%s(): Update Channel %d faild, not support this RF", caller, channel);
-    return -1;
+    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    if (!band)
+        LOG(LOG_ANY, LOG_ERROR, "%s(): Update Channel %d faild, not support this RF", caller, channel);
+    return band;
 }
 
-int HcUpdatePhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
+bool HcUpdatePhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
 {
     HDEV *band = RcGetHdevByPhyMode(pAd->pHdevCfg, phy_mode);
-    if (!band)
-        return log_unsupported_mode(__func__, phy_mode);
+    if (!band) {
+        log_unsupported_mode(__func__, phy_mode);
+        return false;
+    }
 
     HDEV_RADIO_CTRL *radio = band->pRadioCtrl;
     if (mode_fits_channel(phy_mode, radio->Channel)) {
@@ -249,16 +253,15 @@ int HcUpdatePhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
         LOG(LOG_ANY, LOG_OFF, "%s(): Update PhyMode for all wdev for this band PhyMode:%d,Channel=%d",
             "HcUpdatePhyMode", radio->PhyMode, radio->Channel);
     });
-    return 0;
+    return true;
 }
 
-int HcSetPhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
+void HcSetPhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
 {
-    HDEV *band = RcGetHdevByPhyMode(pAd->pHdevCfg, phy_mode);
-    if (!band)
-        return log_unsupported_mode(__func__, phy_mode);
-    band->pRadioCtrl->PhyMode = phy_mode;
-    return 0;
+    if (HDEV *band = RcGetHdevByPhyMode(pAd->pHdevCfg, phy_mode))
+        band->pRadioCtrl->PhyMode = phy_mode;
+    else
+        log_unsupported_mode(__func__, phy_mode);
 }
 
 static void copy_channel_to_wdev(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
@@ -269,114 +272,103 @@ static void copy_channel_to_wdev(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
         wdev->wdev_idx, wdev->PhyMode, radio.Channel);
 }
 
-int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
+bool HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    HDEV *band = find_band_to_update(pAd, __func__, channel);
     if (!band)
-        return log_unsupported_channel(__func__, channel);
+        return false;
     band->pRadioCtrl->Channel = channel;
     band->pRadioCtrl->IsChannelSet = channel != 0;
     if (!mode_fits_channel(band->pRadioCtrl->PhyMode, channel))
-        return -1;
+        return false;
     LOG(LOG_ANY, LOG_INFO, "Is the same band,.not need to do more change");
 
     // at boot, the channel is chosen before the band has an interface
     const WDEV *first = band->ObjNum ? wdev_of(list_entry<&HDEV_OBJ::list>(band->DevObjList.next)) : nullptr;
     if (!first)
-        return 0;
+        return true;
     const u8 old_channel = first->channel;
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->channel == old_channel)
             copy_channel_to_wdev(wdev, *band->pRadioCtrl);
-    return 0;
+    return true;
 }
 
-int HcUpdateRadio(VSMP_ADAPTER *pAd, u8 bw, u8 central_channel, u8 central_channel2)
+void HcUpdateRadio(VSMP_ADAPTER *pAd, u8 bw, u8 central_channel, u8 central_channel2)
 {
-    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, central_channel);
+    HDEV *band = find_band_to_update(pAd, __func__, central_channel);
     if (!band)
-        return log_unsupported_channel(__func__, central_channel);
+        return;
     HDEV_RADIO_CTRL *radio = band->pRadioCtrl;
     radio->Bw = bw;
     radio->CentralCh = central_channel;
     radio->Channel2 = central_channel2;
     each_wdev_of_band(band, [central_channel](WDEV *wdev) { wdev->CentralChannel = central_channel; });
-    return mode_fits_channel(radio->PhyMode, central_channel) ? 0 : -1;
 }
 
-int HcUpdateExtCha(VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
+void HcUpdateExtCha(VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
 {
-    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
-    if (!band) {
+    if (HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel))
+        band->pRadioCtrl->ExtCha = ext_cha;
+    else
         LOG(LOG_ANY, LOG_ERROR, "%s(): Get Hdev by Channel %d faild, not support this RF", __func__, channel);
-        return -1;
-    }
-    band->pRadioCtrl->ExtCha = ext_cha;
-    return 0;
 }
 
-int HcBbpSetBwByChannel(VSMP_ADAPTER *pAd, u8, u8 channel)
+void HcBbpSetBwByChannel(VSMP_ADAPTER *pAd, u8, u8 channel)
 {
-    const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
-    if (!band) {
+    if (const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel))
+        AsicSetBW(pAd, decide_phy_bw_by_channel(pAd, channel), u8(band->HdevIdx));
+    else
         LOG(LOG_ANY, LOG_OFF, "%s(): can't find pHdev for Channel=%d", __func__, channel);
-        return -1;
-    }
-    AsicSetBW(pAd, decide_phy_bw_by_channel(pAd, channel), u8(band->HdevIdx));
-    return 0;
 }
 
-int HcUpdateCsaCntByChannel(VSMP_ADAPTER *pAd, u8 channel)
+bool HcUpdateCsaCntByChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    HDEV *band = find_band_to_update(pAd, __func__, channel);
     if (!band)
-        return log_unsupported_channel(__func__, channel);
+        return false;
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
-        return 0;
+        return true;
     each_wdev_of_band(band, [pAd](WDEV *wdev) {
         pAd->Dot11_H.IsSwitchAnnounced = TRUE;
         wdev->csa_count = pAd->Dot11_H.CSPeriod;
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
     });
-    return 0;
+    return true;
 }
 
-static int log_no_band_to_pause(const char *caller, u8 channel)
+// Calls "change" for each interface of the band that supports the channel.
+template <class Change>
+static void change_tx_pause_of_band(VSMP_ADAPTER *pAd, const char *caller, u8 channel, Change change)
 {
-    LOG(LOG_ANY, LOG_ERROR, "%s(): Channel %d faild, not support this RF", caller, channel);
-    return -1;
+    if (HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel))
+        each_wdev_of_band(band, change);
+    else
+        LOG(LOG_ANY, LOG_ERROR, "%s(): Channel %d faild, not support this RF", caller, channel);
 }
 
-int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *pAd, u8 channel)
+void HcSuspendMSDUTxByChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
-    if (!band)
-        return log_no_band_to_pause(__func__, channel);
-    each_wdev_of_band(band, [pAd](WDEV *wdev) { VSMPSuspendMsduTransmission(pAd, wdev); });
-    return 0;
+    change_tx_pause_of_band(pAd, __func__, channel, [pAd](WDEV *wdev) { VSMPSuspendMsduTransmission(pAd, wdev); });
 }
 
-int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *pAd, u8 channel)
+void HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
-    if (!band)
-        return log_no_band_to_pause(__func__, channel);
-    each_wdev_of_band(band, [pAd, channel](WDEV *wdev) {
+    change_tx_pause_of_band(pAd, __func__, channel, [pAd, channel](WDEV *wdev) {
         if (wdev->channel == channel)
             VSMPResumeMsduTransmission(pAd, wdev);
         else
             VSMPSuspendMsduTransmission(pAd, wdev);
     });
-    return 0;
 }
 
-int hc_radio_acquire(const WDEV *wdev, u8 bw, u8 ext_cha)
+bool hc_radio_acquire(const WDEV *wdev, u8 bw, u8 ext_cha)
 {
     const HDEV *band = band_of(wdev);
     if (!band || !wdev->sys_handle)
-        return -1;
+        return false;
     const HDEV_RADIO_CTRL &radio = *band->pRadioCtrl;
     const bool in_force = bw == radio.Bw && ext_cha == radio.ExtCha;
     const bool narrows_others = bw < radio.Bw && band->ObjNum > 1;
-    return in_force || narrows_others ? -1 : 0;
+    return !in_force && !narrows_others;
 }

@@ -15,7 +15,7 @@ void HcSetEdca(WDEV *);
 void HcReleaseEdca(VSMP_ADAPTER *, WDEV *);
 EDCA_SET *HcGetEdca(VSMP_ADAPTER *, const WDEV *); // null: the interface uses no WMM set
 
-Status WcInit(HDEV_CFG *); // returns 0, or 1 if there is no memory
+Status WcInit(HDEV_CFG *); // fails if there is no memory
 void WcExit(HDEV_CFG *);
 void WcReset(HDEV_CFG *); // marks all sets as unused
 u8 WcGetWmmNum(const HDEV_CFG *);

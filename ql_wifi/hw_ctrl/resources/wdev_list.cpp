@@ -45,7 +45,7 @@ int vsmp_wdev_idx_reg(VSMP_ADAPTER *pAd, WDEV *wdev)
     return int(slot);
 }
 
-int vsmp_wdev_idx_unreg(VSMP_ADAPTER *pAd, WDEV *wdev)
+void vsmp_wdev_idx_unreg(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BhLock guard{pAd->WdevListLock};
     const u32 slot = wdev ? find_wdev_slot(pAd, wdev) : WDEV_NUM_MAX;
@@ -53,7 +53,7 @@ int vsmp_wdev_idx_unreg(VSMP_ADAPTER *pAd, WDEV *wdev)
         pAd->wdev_list[slot] = nullptr;
         LOG(LOG_OS, LOG_WARN, "unregister wdev(type:%d, idx:%d) from wdev_list", wdev->wdev_type, wdev->wdev_idx);
         wdev->wdev_idx = WDEV_NUM_MAX;
-        return 0;
+        return;
     }
 
     if (wdev)
@@ -62,7 +62,6 @@ int vsmp_wdev_idx_unreg(VSMP_ADAPTER *pAd, WDEV *wdev)
     LOG(LOG_OS, LOG_ERROR, "Dump wdev_list:");
     for (u32 idx = 0; idx < WDEV_NUM_MAX; idx++)
         LOG(LOG_OS, LOG_ERROR, "Idx %d: 0x%p", idx, pAd->wdev_list[idx]);
-    return -1;
 }
 
 // --- finding an interface --------------------------------------------------------------------------------------

@@ -6,7 +6,7 @@
 
 // Adds the interface to wdev_list. Returns its index, or -1 if the list is full.
 int vsmp_wdev_idx_reg(VSMP_ADAPTER *, WDEV *);
-int vsmp_wdev_idx_unreg(VSMP_ADAPTER *, WDEV *);
+void vsmp_wdev_idx_unreg(VSMP_ADAPTER *, WDEV *);
 
 // The next functions return the matching interface, or null.
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *, const u8 *addr);

@@ -159,7 +159,7 @@ void wlan_config_set_ack_policy_all(WPF_CTRL *pool, const u8 *policy)
 }
 
 u8 wlan_config_get_configured_ht_bw(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_bw); }
-u8 wlan_config_is_narrow_for_link(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::narrow_for_link); }
+bool wlan_config_is_narrow_for_link(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::narrow_for_link); }
 u8 wlan_config_get_ht_bw(const WDEV *wdev)
 {
     const bool uses_ht = !wdev->PhyMode || wdev->PhyMode & (WMODE_GN | WMODE_AN); // PhyMode is 0 until a mode is chosen
@@ -272,9 +272,8 @@ void wlan_operate_init(WDEV *wdev)
     wlan_operate_set_ext_cha(wdev, ext_cha);
     wlan_operate_set_vht_bw(wdev, wdev->PhyMode & WMODE_AC ? config.vht.vht_bw : u8(VHT_BW_20_40M));
     wlan_operate_set_frag_thld(wdev, config.ht.frag_thld);
-    // The interface is still down, so nothing is sent to the firmware yet.
-    ignore_failure(wlan_operate_set_rts_len_thld(wdev, config.ht.rts_len_thld));
-    ignore_failure(wlan_operate_set_rts_pkt_thld(wdev, config.ht.rts_pkt_thld));
+    wlan_operate_set_rts_len_thld(wdev, config.ht.rts_len_thld);
+    wlan_operate_set_rts_pkt_thld(wdev, config.ht.rts_pkt_thld);
 }
 
 void wlan_operate_exit(WDEV *wdev)
@@ -288,12 +287,10 @@ void wlan_operate_exit(WDEV *wdev)
 
 u8 wlan_operate_get_state(const WDEV *wdev) { return has_operating_config(wdev, __func__) ? wdev->wpf_op->state : 0; }
 
-int wlan_operate_set_state(WDEV *wdev, u8 state)
+void wlan_operate_set_state(WDEV *wdev, u8 state)
 {
-    if (!has_operating_config(wdev, __func__))
-        return 255;
-    wdev->wpf_op->state = state;
-    return 0;
+    if (has_operating_config(wdev, __func__))
+        wdev->wpf_op->state = state;
 }
 
 u8 wlan_operate_get_bw(const WDEV *wdev) { return get_config_value(wdev, OP_PHY, &PHY_OPER::bw); }
@@ -307,31 +304,29 @@ void wlan_operate_set_prim_ch(WDEV *wdev, u8 channel)
 }
 
 u8 wlan_operate_get_ht_bw(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::ht_bw); }
-int wlan_operate_set_ht_bw(WDEV *wdev, u8 ht_bw)
+void wlan_operate_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {
     if (!wdev->wpf_op)
-        return 0;
+        return;
     const u8 cap = wlan_config_get_ht_bw(wdev);
     const bool too_wide = ht_bw > cap;
     if (too_wide)
         LOG(LOG_CFG, LOG_ERROR, "%s(): new ht_bw:%d > cap_ht_bw: %d, correct to cap_ht_bw", __func__, ht_bw, cap);
     wdev->wpf_op->ht.ht_bw = too_wide ? cap : ht_bw;
     operate_loader_ht_bw(wdev->wpf_op);
-    return too_wide ? -1 : 0;
 }
 
 u8 wlan_operate_get_vht_bw(const WDEV *wdev) { return get_config_value(wdev, OP_VHT, &VHT_OPER::vht_bw); }
-int wlan_operate_set_vht_bw(WDEV *wdev, u8 vht_bw)
+void wlan_operate_set_vht_bw(WDEV *wdev, u8 vht_bw)
 {
     if (!wdev->wpf_op)
-        return 0;
+        return;
     const u8 cap = wdev->wpf_cfg->vht.vht_bw;
     const bool too_wide = vht_bw > cap;
     if (too_wide)
         LOG(LOG_CFG, LOG_ERROR, "%s(): new vht_bw:%d > cap_vht_bw: %d, correct to cap_vht_bw", __func__, vht_bw, cap);
     wdev->wpf_op->vht.vht_bw = too_wide ? cap : vht_bw;
     operate_loader_bw(wdev->wpf_op);
-    return too_wide ? -1 : 0;
 }
 
 u8 wlan_operate_get_ext_cha(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::ext_cha); }
@@ -346,7 +341,7 @@ void wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
     if (!wdev->wpf_op)
         return;
     store_secondary_channel_offset(wdev->wpf_op, ext_cha);
-    if (hc_radio_acquire(wdev, wdev->wpf_op->phy.bw, ext_cha) != 0)
+    if (!hc_radio_acquire(wdev, wdev->wpf_op->phy.bw, ext_cha))
         return;
 
     VSMP_ADAPTER *pAd = wdev->sys_handle;
@@ -369,41 +364,42 @@ void wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
 
 void wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes) { set_config_value(wdev, OP_HT, &HT_OPER::frag_thld, bytes); }
 
-static Status send_rts_thld(WDEV *wdev)
+static void send_rts_thld(WDEV *wdev)
 {
     if (wdev->wpf_op && HcIsRadioAcq(wdev)) // an interface that is down sends the threshold when it comes up
-        return HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
-    return STATUS_OK;
+        // a request that can't be queued is logged; the firmware then keeps its threshold until the interface restarts
+        ignore_failure(
+            HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld));
 }
 
 u8 wlan_operate_get_rts_pkt_thld(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::rts_pkt_thld); }
-Status wlan_operate_set_rts_pkt_thld(WDEV *wdev, u8 packets)
+void wlan_operate_set_rts_pkt_thld(WDEV *wdev, u8 packets)
 {
     set_config_value(wdev, OP_HT, &HT_OPER::rts_pkt_thld, packets);
-    return send_rts_thld(wdev);
+    send_rts_thld(wdev);
 }
 
 u32 wlan_operate_get_rts_len_thld(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::rts_len_thld); }
-Status wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
+void wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
 {
     set_config_value(wdev, OP_HT, &HT_OPER::rts_len_thld, bytes);
-    return send_rts_thld(wdev);
+    send_rts_thld(wdev);
 }
 
-int set_rts_len_thld_of_band(WDEV *wdev, u32 bytes)
+Status set_rts_len_thld_of_band(WDEV *wdev, u32 bytes)
 {
     VSMP_ADAPTER *pAd = wdev->sys_handle;
     const u8 band = HcGetBandByWdev(wdev);
     WDEV *serves = HcIsRadioAcq(wdev) ? wdev : first_open_bss(pAd, band);
-    if (serves && HW_SET_RTS_THLD_AND_WAIT(pAd, serves, wlan_operate_get_rts_pkt_thld(serves), bytes) != 0)
-        return -1;
+    if (serves && HW_SET_RTS_THLD_AND_WAIT(pAd, serves, wlan_operate_get_rts_pkt_thld(serves), bytes) != STATUS_OK)
+        return STATUS_FAIL;
     for (WDEV *other : pAd->wdev_list) {
         if (!other || HcGetBandByWdev(other) != band)
             continue;
         wlan_config_set_rts_len_thld(other, bytes);
         set_config_value(other, OP_HT, &HT_OPER::rts_len_thld, bytes);
     }
-    return 0;
+    return STATUS_OK;
 }
 
 HT_OPERATION *wlan_operate_get_addht(WDEV *wdev) { return wdev->wpf_op ? &wdev->wpf_op->ht_status.addht : nullptr; }

@@ -28,7 +28,7 @@ u8 wlan_config_get_ht_bw(const WDEV *); // HT_BW_*: the width that the interface
 // MHz.
 u8 wlan_config_get_configured_ht_bw(const WDEV *);
 void wlan_config_set_ht_bw(WDEV *, u8 ht_bw);
-u8 wlan_config_is_narrow_for_link(const WDEV *);
+bool wlan_config_is_narrow_for_link(const WDEV *);
 void wlan_config_set_narrow_for_link(WDEV *, u8 narrow);
 void wlan_config_set_ht_bw_all(WPF_CTRL *, u8 ht_bw);
 u8 wlan_config_get_vht_bw(const WDEV *);
@@ -63,21 +63,21 @@ u32 wlan_config_get_rts_len_thld(const WDEV *);
 void wlan_config_set_rts_len_thld(WDEV *, u32 bytes);
 void wlan_config_set_rts_pkt_thld(WDEV *, u8 packets);
 
-// Combines the channel widths for HT and VHT (HT_BW_*, VHT_BW_*) into one value (BW_*). Returns 1.
+// Combines the channel widths for HT and VHT (HT_BW_*, VHT_BW_*) into one value (BW_*).
 void freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw);
 
 // --- values in use --------------------------------------------------------------------------------------------------
 void wlan_operate_init(WDEV *); // sets the values in use to the configured values
 void wlan_operate_exit(WDEV *);
-u8 wlan_operate_get_state(const WDEV *);      // WLAN_OPER_STATE_*
-int wlan_operate_set_state(WDEV *, u8 state); // returns 0, or 255 if the interface has no slot
+u8 wlan_operate_get_state(const WDEV *); // WLAN_OPER_STATE_*
+void wlan_operate_set_state(WDEV *, u8 state);
 
 u8 wlan_operate_get_bw(const WDEV *); // BW_*
 void wlan_operate_set_prim_ch(WDEV *, u8 channel);
 u8 wlan_operate_get_ht_bw(const WDEV *);
-int wlan_operate_set_ht_bw(WDEV *, u8 ht_bw); // returns 0, or -1 if the configured width is lower and was set instead
+void wlan_operate_set_ht_bw(WDEV *, u8 ht_bw); // sets the configured width if ht_bw is wider
 u8 wlan_operate_get_vht_bw(const WDEV *);
-int wlan_operate_set_vht_bw(WDEV *, u8 vht_bw);
+void wlan_operate_set_vht_bw(WDEV *, u8 vht_bw); // sets the configured width if vht_bw is wider
 u8 wlan_operate_get_ext_cha(const WDEV *);
 // Sets the interface's extension channel. The band and its other 40 MHz interfaces on this channel get the same
 // extension channel, unless the interface has no band, or other interfaces would then get a narrower channel.
@@ -86,12 +86,12 @@ void wlan_operate_set_ext_cha(WDEV *, u8 ext_cha);
 inline u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht.frag_thld : 0; }
 void wlan_operate_set_frag_thld(WDEV *, u32 bytes);
 u8 wlan_operate_get_rts_pkt_thld(const WDEV *);
-Status wlan_operate_set_rts_pkt_thld(WDEV *, u8 packets);
+void wlan_operate_set_rts_pkt_thld(WDEV *, u8 packets);
 u32 wlan_operate_get_rts_len_thld(const WDEV *);
-Status wlan_operate_set_rts_len_thld(WDEV *, u32 bytes);
-// Sets the RTS threshold of all interfaces on the band, including those that are down. Returns 0, or -1 if the firmware
-// refuses the threshold. The old threshold then stays.
-int set_rts_len_thld_of_band(WDEV *, u32 bytes);
+void wlan_operate_set_rts_len_thld(WDEV *, u32 bytes);
+// Sets the RTS threshold of all interfaces on the band, including those that are down. If the firmware refuses the
+// threshold, the old threshold stays.
+Status set_rts_len_thld_of_band(WDEV *, u32 bytes);
 
 HT_OPERATION *wlan_operate_get_addht(WDEV *); // returns null if the interface has no slot for its settings
 u16 wlan_operate_get_non_gf_sta(const WDEV *);

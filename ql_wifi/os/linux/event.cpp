@@ -23,8 +23,8 @@ static u32 kernel_event_code(u32 type)
     return type;
 }
 
-int VsmpOSWrielessEventSendExt(NetDevice *dev, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len,
-                               u16 family)
+void VsmpOSWrielessEventSendExt(NetDevice *dev, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len,
+                                u16 family)
 {
     const u32 event = kernel_event_code(type);
     iwreq_data request;
@@ -40,10 +40,9 @@ int VsmpOSWrielessEventSendExt(NetDevice *dev, u32 type, int flags, const u8 *sr
         request.data.flags = flags >= 0 ? u16(flags) : 0;
     }
     kern::wireless_send_event(dev, event, &request, reinterpret_cast<const char *>(data));
-    return 0;
 }
 
-int VsmpOSWrielessEventSend(NetDevice *dev, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len)
+void VsmpOSWrielessEventSend(NetDevice *dev, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len)
 {
-    return VsmpOSWrielessEventSendExt(dev, type, flags, src_addr, data, data_len, 0);
+    VsmpOSWrielessEventSendExt(dev, type, flags, src_addr, data, data_len, 0);
 }

@@ -10,6 +10,6 @@ enum : u32 {
     VSMP_OS_WIRELESS_EVENT_SCAN_DONE = 4,
     VSMP_OS_WIRELESS_EVENT_EXPIRED = 5,
 };
-int VsmpOSWrielessEventSend(NetDevice *, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len);
-int VsmpOSWrielessEventSendExt(NetDevice *, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len,
-                               u16 family);
+void VsmpOSWrielessEventSend(NetDevice *, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len);
+void VsmpOSWrielessEventSendExt(NetDevice *, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len,
+                                u16 family);

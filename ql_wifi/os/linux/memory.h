@@ -6,8 +6,8 @@
 
 struct VSMP_ADAPTER;
 
-Status os_alloc_mem(VSMP_ADAPTER *pAd, void **mem, u32 size);         // returns 0, or 1 and a null pointer
-Status os_alloc_mem_suspend(VSMP_ADAPTER *pAd, void **mem, u32 size); // may sleep; returns 0, or 1 and a null pointer
+Status os_alloc_mem(VSMP_ADAPTER *pAd, void **mem, u32 size);         // on failure, *mem is null
+Status os_alloc_mem_suspend(VSMP_ADAPTER *pAd, void **mem, u32 size); // the same, but may sleep
 void os_free_mem(void *mem);
 void *VsmpOsVmalloc(u32 size);
 void VsmpOsVfree(void *mem);
@@ -54,7 +54,7 @@ template <class T>
 T *os_alloc_zeroed(VSMP_ADAPTER *pAd)
 {
     T *record = nullptr;
-    if (os_alloc_mem(pAd, &record, sizeof(T)) == 0)
+    if (os_alloc_mem(pAd, &record, sizeof(T)) == STATUS_OK)
         os_zero_mem(record, sizeof(T));
     return record;
 }

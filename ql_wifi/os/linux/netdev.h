@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/netdev.h"
 
-Status VsmpOsStatsAlloc(kern::NetStats **, iw_statistics **); // returns 0, or 1 and two null pointers
+Status VsmpOsStatsAlloc(kern::NetStats **, iw_statistics **); // on failure, both pointers are null
 void VsmpOsStatsFree(kern::NetStats **, iw_statistics **);
 void VsmpOSNetDevProtect(int take);  // takes (1) or releases (0) the RTNL lock
 void VsmpOSNetDevClose(NetDevice *); // the caller holds the RTNL lock
@@ -11,10 +11,7 @@ void VsmpOSNetDeviceRefPut(NetDevice *);
 void VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
 using kern::queue_stop; // stops the transmit queue of a device: the network stack keeps its packets until queue_wake
 using kern::queue_wake;
-inline bool VsmpOSNetDevIsUp(const NetDevice *net_dev)
-{
-    return net_dev && (net_dev->flags & kern::IFF_UP_) ? true : false;
-}
+inline bool VsmpOSNetDevIsUp(const NetDevice *net_dev) { return net_dev && net_dev->flags & kern::IFF_UP_; }
 // Returns the network device with this name, or null. The caller releases the device with VsmpOSNetDeviceRefPut.
 using kern::netdev_get_by_name;
 // Returns the machine's next network device after the given one, or the first device for null. Returns null at the end

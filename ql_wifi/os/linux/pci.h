@@ -8,9 +8,8 @@
 struct VSMP_ADAPTER;
 
 void clear_card_list(); // also frees the slots of removed cards
-// Adds a card to the list of cards, which has CARD_MAX slots. Returns 0, or 1 if no slot is free. A removed card's slot
-// becomes free only when the module is loaded again. A fourth card is therefore refused, even after the removal of
-// another one.
+// Adds a card to the list of cards, which has CARD_MAX slots. Fails if no slot is free. A removed card's slot becomes
+// free only when the module is loaded again. A fourth card is therefore refused, even after the removal of another one.
 Status multi_inf_adapt_reg(VSMP_ADAPTER *);
 // Removes the card from the list. Its slot stays taken, so that no later card gets the same index.
 void multi_inf_adapt_retire(const VSMP_ADAPTER *);

@@ -70,15 +70,15 @@ void VsmpOsMlmeUp(VSMP_OS_TASK *task)
             task ? task->kthread_task : nullptr);
 }
 
-Status VsmpOSTaskKill(VSMP_OS_TASK *task)
+bool VsmpOSTaskKill(VSMP_OS_TASK *task)
 {
     if (!task->kthread_task) {
         LOG(LOG_OS, LOG_WARN, "%s null kthread_task %s\n", __func__, task->name);
-        return STATUS_FAIL;
+        return false;
     }
     kern::thread_stop(task->kthread_task);
     task->kthread_task = nullptr;
-    return STATUS_OK;
+    return true;
 }
 
 void VsmpOSTaskNotifyToExit(VSMP_OS_TASK *) {}

@@ -6,7 +6,7 @@
 #include "platform/kernel/sched.h"
 
 void VsmpOSTaskInit(VSMP_OS_TASK *, const char *name, VSMP_ADAPTER *);
-// Starts a thread that calls body(argument). Returns 0, or 1 if no thread was started.
+// Starts a thread that calls body(argument). Fails if the task has a thread already, or if there is no memory.
 Status VsmpOSTaskAttach(VSMP_OS_TASK *, int (*body)(void *task), void *argument);
 // Sleeps until the thread is woken or has to end. Returns at once if the thread was woken since the last call. Returns
 // false if the thread has to end.
@@ -14,7 +14,7 @@ bool VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *, s32 *status);
 Status VsmpOsTaskWakeUp(VSMP_OS_TASK *);
 void VsmpOsCmdUp(VSMP_OS_TASK *);
 void VsmpOsMlmeUp(VSMP_OS_TASK *);
-Status VsmpOSTaskKill(VSMP_OS_TASK *); // returns 0, or 1 if no thread was running
+bool VsmpOSTaskKill(VSMP_OS_TASK *); // waits until the thread has ended; returns false if no thread was running
 void VsmpOSTaskNotifyToExit(VSMP_OS_TASK *);
 void VsmpOSTaskCustomize(VSMP_OS_TASK *);
 inline bool is_current(const VSMP_OS_TASK &task) { return task.kthread_task && task.kthread_task == kern::current(); }

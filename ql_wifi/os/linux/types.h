@@ -32,7 +32,7 @@ enum [[nodiscard]] Status : int{
 
 // Returns the first error of two steps: "status" if it is an error, and otherwise "next". Used where the second step
 // runs even if the first step has failed.
-constexpr Status first_failure(Status status, Status next) { return status ? status : next; }
+constexpr Status first_failure(Status status, Status next) { return status != STATUS_OK ? status : next; }
 
 // Marks a result that the caller ignores on purpose. A comment at the call or above the calling function says why a
 // failure does no harm.

@@ -1,6 +1,6 @@
 // Private commands that set up the two cards of a beamforming test: the tested card (DUT) sends frames, and the golden
 // device answers its sounding. Each command sets up one of the cards. If a step fails after the start of test mode, the
-// next steps still run, and the command returns FALSE.
+// next steps still run, and the command returns false.
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
@@ -48,8 +48,8 @@ struct BSS {
 };
 bool open_bss(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *own)
 {
-    return QL_ATEDevInfoUpdate(pAd, band, bss.own_mac, own) == 0 &&
-           QL_ATEBssInfoUpdate(pAd, bss.own_mac, bss.idx, TESTED) == 0;
+    return QL_ATEDevInfoUpdate(pAd, band, bss.own_mac, own) == STATUS_OK &&
+           QL_ATEBssInfoUpdate(pAd, bss.own_mac, bss.idx, TESTED) == STATUS_OK;
 }
 
 bool add_manual_peer(VSMP_ADAPTER *pAd, const char *role, const u8 *addr, u8 own_mac, u32 streams)
@@ -254,7 +254,7 @@ bool SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
         return false;
 
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    done &= CmdTxBfHwEnableStatusUpdate(pAd, TRUE, FALSE) == 0;
+    done &= CmdTxBfHwEnableStatusUpdate(pAd, TRUE, FALSE) == STATUS_OK;
     done &= set_up_bss_and_peer(pAd, u8(band), bss, GOLDEN, TESTED);
     set_bf_test_header(&info);
     done &= ate_run_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", tx_mode, u8(item[MCS]), bw);
@@ -300,14 +300,14 @@ bool SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
     time.print_elapsed_time("%s : SetATETxBfGdInitProc Time consumption : %lu sec\n", __func__);
 
     constexpr u32 answers = 0x8001;
-    done &= QlTestModeBkCr(pAd, ATE_REG_GOLDEN_DEVICE, ATE_BK_TYPE_MAC) == 0;
+    done &= QlTestModeBkCr(pAd, ATE_REG_GOLDEN_DEVICE, ATE_BK_TYPE_MAC) == STATUS_OK;
     chip_write(pAd, ATE_REG_GOLDEN_DEVICE, answers);
     PRINT("%s : <0x82070280> = 0x%x\n", __func__, chip_read(pAd, ATE_REG_GOLDEN_DEVICE));
     info.Channel = u8(item[CHANNEL]);
     info.Channel2 = u8(item[CHANNEL_2]);
     done &= switch_test_channel(pAd, item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
     done &= ate_run_commands(pAd, "ATE=RXFRAME");
-    return done & (QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, u8(band)) == 0);
+    return done & (QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, u8(band)) == STATUS_OK);
 }
 
 constexpr PRIV_CMD_ENTRY kSet[] = {

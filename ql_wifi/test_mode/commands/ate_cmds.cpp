@@ -37,7 +37,7 @@ namespace {
 struct NUMBER_ROW {
     const char *keyword, *name;
     const char *line; // log line with the name and the text. Null: nothing is logged
-    Status (*apply)(VSMP_ADAPTER *, u32 number, u8 band); // returns 0 or an error status
+    Status (*apply)(VSMP_ADAPTER *, u32 number, u8 band);
     u32 mask = ~0u, most = ~0u;
     // Error line for a number above `most`. It contains the name and the number. If the row has a line in `missing`,
     // the error line is also logged when apply() fails.
@@ -59,7 +59,7 @@ Status store_band_field(VSMP_ADAPTER *pAd, u32 number, u8 band)
 Status set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
 {
     const Status status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);
-    if (status == 0 && stored)
+    if (status == STATUS_OK && stored)
         *stored = u8(on);
     return status;
 }
@@ -155,7 +155,7 @@ bool run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
     if (row.line)
         ECHO(row.line, row.name, text_or_empty(text));
     const u32 value = u32(parse_number(text)) & row.mask;
-    if (value <= row.most && row.apply(pAd, value, u8(band)) == 0)
+    if (value <= row.most && row.apply(pAd, value, u8(band)) == STATUS_OK)
         return true;
     if (row.refusal && (value > row.most || row.missing))
         REFUSE(row.refusal, row.name, value);
@@ -225,7 +225,7 @@ static bool SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
     const u32 found = read_number_list(text, {items, u32(count) + 1}) - 1;
     bool done = false;
     if (found >= u32(count))
-        done = QL_MPSSetParm(pAd, type, u8(band), {reinterpret_cast<const u32 *>(items + 1), u32(count)}) == 0;
+        done = QL_MPSSetParm(pAd, type, u8(band), {reinterpret_cast<const u32 *>(items + 1), u32(count)}) == STATUS_OK;
     else
         REFUSE("%s: Number of items %d is not matched with number of params %d\n", __func__, count, found);
     os_free_mem(items);
@@ -243,14 +243,14 @@ static bool SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 entries = 2000;
     const u32 type = u32(parse_number(text));
-    const int status = QL_ATELogOnOff(pAd, type, ATE_LOG_ON, entries);
+    const bool done = QL_ATELogOnOff(pAd, type, ATE_LOG_ON, entries);
     ECHO("%s: log_type:%u, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
-    return status == 0;
+    return done;
 }
 
 static bool SetATELOGDisable(VSMP_ADAPTER *pAd, char *text)
 {
-    return QL_ATELogOnOff(pAd, u32(parse_number(text)), ATE_LOG_OFF, 0) == 0;
+    return QL_ATELogOnOff(pAd, u32(parse_number(text)), ATE_LOG_OFF, 0);
 }
 
 static bool SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
@@ -258,8 +258,8 @@ static bool SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
     const u32 type = u32(parse_number(text));
     if (type > ATE_LOG_TYPE_RE_CAL)
         return false;
-    if (type)                                     // no log has type 0
-        ignore_failure(QL_ATEDumpLog(pAd, type)); // fails if the log has no buffer, or is already being printed
+    if (type) // no log has type 0
+        QL_ATEDumpLog(pAd, type);
     ECHO("%s: log_type:%08x, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
     return true;
 }
@@ -272,7 +272,7 @@ static bool SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     s32 number[2] = {}; // ATE_MAC_*, then 1 for on or 0 for off
     read_number_list(text, number, 16);
-    return band >= 0 && ate_running(pAd) && QlATESetMacTxRx(pAd, u32(number[0]), u8(number[1]), u8(band)) == 0;
+    return band >= 0 && ate_running(pAd) && QlATESetMacTxRx(pAd, u32(number[0]), u8(number[1]), u8(band)) == STATUS_OK;
 }
 
 static bool SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
@@ -286,7 +286,7 @@ static bool SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
         .FrameMask = u32(number[2]), .Promiscuous = u8(number[0]), .Report = u8(number[1]), .Band = u8(band)};
     ECHO("%s: Promiscuous:%x, FrameReport:%x, filterMask:%x\n", __func__, filter.Promiscuous, filter.Report,
          filter.FrameMask);
-    return QlATESetRxFilter(pAd, filter) == 0;
+    return QlATESetRxFilter(pAd, filter) == STATUS_OK;
 }
 
 // --- addresses and payload of test frames ---------------------------------------------------------------------------
@@ -320,7 +320,7 @@ static bool SetATEDa(VSMP_ADAPTER *pAd, char *text)
     WtblList<sizeof peer> list;
     list.add(peer);
     ate_mark_station_for_cleanup(pAd, ATE_TEST_PEER);
-    return CmdExtWtblUpdate(pAd, ATE_TEST_PEER, WTBL_SET, list.bytes, u16(list.used), true) == 0;
+    return CmdExtWtblUpdate(pAd, ATE_TEST_PEER, WTBL_SET, list.bytes, u16(list.used), true) == STATUS_OK;
 }
 
 static bool SetATESa(VSMP_ADAPTER *pAd, char *text)
@@ -331,7 +331,7 @@ static bool SetATESa(VSMP_ADAPTER *pAd, char *text)
         return false;
     LOG(LOG_BF, LOG_TRACE, "%s: (SA = %pM)\n", __func__, addr);
     // Outside a test, the address is only stored: own-MAC 0 is the access point's.
-    return !ate_running(pAd) || QL_ATEDevInfoUpdate(pAd, 0, 0, addr) == 0;
+    return !ate_running(pAd) || QL_ATEDevInfoUpdate(pAd, 0, 0, addr) == STATUS_OK;
 }
 
 static bool SetATEBssid(VSMP_ADAPTER *pAd, char *text)
@@ -395,7 +395,7 @@ static bool set_antenna_power_by_text(VSMP_ADAPTER *pAd, char *text)
     if (band < 0)
         return false;
     ECHO("SetATETxPower%u: Power%u = %s\n", ANTENNA, ANTENNA, text_or_empty(text));
-    return SetPower(pAd, ATE_TXPOWER{.Power = u32(power), .Band = u8(band)}) == 0;
+    return SetPower(pAd, ATE_TXPOWER{.Power = u32(power), .Band = u8(band)}) == STATUS_OK;
 }
 bool SetATETxPower0(VSMP_ADAPTER *pAd, char *text)
 {
@@ -420,7 +420,7 @@ bool SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
         read_number_list(text, number);
         selection = number[0] == by_extension ? s32(u32(number[1]) | 0x80000000) : pAd->ATECtrl.Band[band].TxAntennaSel;
     }
-    return QL_ATESetTxAntenna(pAd, selection, u8(band)) == 0;
+    return QL_ATESetTxAntenna(pAd, selection, u8(band)) == STATUS_OK;
 }
 
 bool SetATERxAntenna(VSMP_ADAPTER *pAd, char *text)
@@ -491,7 +491,7 @@ static bool SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
         return false;
     bool done = wanted && read_eeprom_image_file({image, size});
     for (u16 at = 0; done && at < written && pAd->chipOps.eewrite; at += 2)
-        done = pAd->chipOps.eewrite(pAd, at, u16(image[at] | image[at + 1] << 8)) == 0;
+        done = pAd->chipOps.eewrite(pAd, at, u16(image[at] | image[at + 1] << 8)) == STATUS_OK;
     os_free_mem(image);
     ECHO("<=== %s (Ret=%d)\n", __func__, done);
     return done;

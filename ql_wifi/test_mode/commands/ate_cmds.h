@@ -1,6 +1,6 @@
 // Private commands of the factory test mode. Most commands apply to the band of the interface that received the
 // command, some only to band 0 or to a band that the text names. The functions of the commands don't change the text
-// that they parse. They return TRUE on success, and otherwise FALSE.
+// that they parse. They return true on success.
 #pragma once
 
 #include "ql_wifi/os/linux/text.h"

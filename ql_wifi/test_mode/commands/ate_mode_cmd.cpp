@@ -23,7 +23,7 @@ constexpr u32 CONTINUOUS = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXFRAME;
 Status start_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     const Status status = QL_ATEStartContinousTx(pAd, TX_MODE, band);
-    if (status == 0)
+    if (status == STATUS_OK)
         pAd->ATECtrl.Band[band].Mode |= CONTINUOUS;
     return status;
 }
@@ -36,38 +36,39 @@ Status stop_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
     if (!(mode & ATE_MODE_BIT_TXCONT))
         return STATUS_OK;
     LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");
-    if (const Status status = QL_ATEStopContinousTx(pAd, TX_MODE, band))
+    if (const Status status = QL_ATEStopContinousTx(pAd, TX_MODE, band); status != STATUS_OK)
         // The carrier may still be sent: TXCONT stays set, and the end of the test tries to stop the carrier again.
         return status;
     mode &= ~CONTINUOUS;
     return STATUS_OK;
 }
 
-Status set_tone_power(VSMP_ADAPTER *pAd, s8 power)
+void set_tone_power(VSMP_ADAPTER *pAd, s8 power)
 {
     constexpr s8 highest = 31;
-    return power >= highest ? QL_ATESetTxTonePower(pAd, 15, (power - 30) * 2)
-                            : QL_ATESetTxTonePower(pAd, u8(power) >> 1 & 0xF, (power & 1) * 2);
+    if (power >= highest)
+        QL_ATESetTxTonePower(pAd, 15, (power - 30) * 2);
+    else
+        QL_ATESetTxTonePower(pAd, u8(power) >> 1 & 0xF, (power & 1) * 2);
 }
 
 template <u32 MODE_BIT, u32 FIRST, u32 SECOND> // FIRST, SECOND: tone types for antenna 1 and antenna 2
 Status start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
-    if (const Status refused = ate_check_start_allowed(pAd, band, ATE_START_CARRIER))
+    if (const Status refused = ate_check_start_allowed(pAd, band, ATE_START_CARRIER); refused != STATUS_OK)
         return refused;
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     const s32 antenna = info.TxAntennaSel; // 1 or 2: a single antenna
-    Status status;
     if (antenna == 1 || antenna == 2) {
-        status = QL_ATEStartTxTone(pAd, antenna == 1 ? FIRST : SECOND);
-        status = first_failure(status, set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna - 1]));
+        QL_ATEStartTxTone(pAd, antenna == 1 ? FIRST : SECOND);
+        set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna - 1]);
     } else {
         if (antenna == 0)
             LOG(LOG_BF, LOG_ERROR, "%s: not support two 2 TXCARR\n", "SetATE");
-        status = QL_ATESetTxTonePower(pAd, 15, 0);
+        QL_ATESetTxTonePower(pAd, 15, 0);
     }
     info.Mode |= MODE_BIT | ATE_MODE_BIT_TXFRAME;
-    return status;
+    return STATUS_OK;
 }
 
 // --- calibrations ---------------------------------------------------------------------------------------------------
@@ -121,7 +122,7 @@ enum CONDITION : u8 { ALWAYS, IN_TEST, NOT_JUST_STARTED, NO_TEST };
 struct MODE_ROW {
     const char *keyword;
     CONDITION condition;
-    Status (*act)(VSMP_ADAPTER *, u8 band, const char *parameter); // returns 0 or an error status
+    Status (*act)(VSMP_ADAPTER *, u8 band, const char *parameter);
     bool takes_parameter = false; // the parameter follows the keyword after one separator character
 };
 
@@ -225,9 +226,9 @@ bool SetATE(VSMP_ADAPTER *pAd, char *text)
         return true;
     }
     const Status status = row->act(pAd, u8(band), parameter);
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s RF-test stop fail, ret:%d\n", __func__, status);
-    return status == 0;
+    return status == STATUS_OK;
 }
 
 // --- commands that set the channel ----------------------------------------------------------------------------------
@@ -243,7 +244,7 @@ bool SetATEChannel(VSMP_ADAPTER *pAd, char *text)
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     info.Channel = u8(number[CHANNEL]);
     info.Channel2 = u8(number[CHANNEL_2]);
-    if (QL_ATESetChannel(pAd, u8(band), u32(number[PRI_SEL]), u8(number[CHANNEL_BAND])) == 0)
+    if (QL_ATESetChannel(pAd, u8(band), u32(number[PRI_SEL]), u8(number[CHANNEL_BAND])) == STATUS_OK)
         return true;
     LOG(LOG_BF, LOG_ERROR, "%s, format: ch:ch_band:pri_sel:ch_2\n", __func__);
     return false;
@@ -257,7 +258,7 @@ static bool SetATETxBw(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_BF, LOG_OFF, "%s: Bw = %s\n", __func__, text_or_empty(text));
     const u32 bw = u32(parse_number(text));
     pAd->ATECtrl.Band[band].PerPktBW = ate_channel_to_frame_bw(u8(bw));
-    return QL_ATESetBW(pAd, bw, u8(band)) == 0;
+    return QL_ATESetBW(pAd, bw, u8(band)) == STATUS_OK;
 }
 
 static bool set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
@@ -278,7 +279,7 @@ static bool set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
     LOG_PIECE(LOG_BF, LOG_OFF, "%s:len:%x, band_idx:%x, ch0:%u, ch1:%u, sys_bw:%x, bw_conver:%x, ", __func__, num,
               number[BAND], band->Channel, band->Channel2, number[SYS_BW], band->BW);
     LOG_PIECE(LOG_BF, LOG_OFF, "perpkt_bw:%x, pri_sel:%x, pri_ch:%u\n", number[PKT_BW], band->PriSel, 0);
-    return status == 0;
+    return status == STATUS_OK;
 }
 
 // --- the command that starts a transmission -------------------------------------------------------------------------
@@ -288,7 +289,7 @@ static bool set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
     s32 number[NUM];
     ATE_BAND_INFO *band = read_number_list(text, number) < NUM ? nullptr : find_ate_band(pAd, number[BAND]);
-    if (!band || ate_check_start_allowed(pAd, number[BAND], ATE_START_FRAMES))
+    if (!band || ate_check_start_allowed(pAd, number[BAND], ATE_START_FRAMES) != STATUS_OK)
         return false;
     if (ate_mcs32_lacks_40mhz(*band, u8(number[MCS]))) {
         LOG(LOG_BF, LOG_ERROR, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
@@ -313,15 +314,15 @@ static bool set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
     Status status = QL_ATESetTxPower0(
         pAd,
         {.Power = u32(number[POWER]), .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
-    if (status == 0)
+    if (status == STATUS_OK)
         status = QL_ATESetSlotTime(pAd, gap, gap, band_idx);
-    if (status == 0)
+    if (status == STATUS_OK)
         status = QL_ATEStartTx(pAd, band_idx);
     LOG(LOG_BF, LOG_OFF, "%s, band_idx:%u, pkt_cnt:%u, phy:%u, mcs:%u, stbc:%u, ldpc:%u\n", __func__, band_idx,
         band->TxCount, band->TxMode, band->Mcs, band->Stbc, band->Ldpc);
     LOG(LOG_BF, LOG_OFF, "%s, ibf:%u, ebf:%u, wlan_id:%u, aifs:%u, gi:%u, tx_path:%x, nss:%x\n", __func__, band->ITxBf,
         band->ETxBf, pAd->ATECtrl.Wcid, gap, band->Sgi, band->TxAntennaSel, band->Nss);
-    return status == 0;
+    return status == STATUS_OK;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -34,7 +34,7 @@ static bool SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 static bool SetATETxSoundingProc(VSMP_ADAPTER *pAd, char *text)
 {
     PRINT("%s: SoundingMode = %s\n", __func__, text_or_empty(text));
-    return QL_SetATESoundingProc(pAd, u8(parse_number(text))) == 0;
+    return QL_SetATESoundingProc(pAd, u8(parse_number(text)));
 }
 
 // --- phases of implicit beamforming ---------------------------------------------------------------------------------
@@ -43,35 +43,35 @@ bool SetATETxBfLnaGain(VSMP_ADAPTER *pAd, char *text)
     if (is_null_or_empty(text))
         return false;
     PRINT("%s\n", __func__);
-    return CmdTxBfLnaGain(pAd, u8(parse_number(text))) == 0;
+    return CmdTxBfLnaGain(pAd, u8(parse_number(text))) == STATUS_OK;
 }
 
 static bool SetATEIBfGdCal(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[4];
     PRINT("%s\n", __func__);
-    return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], 0) == 0;
+    return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], 0) == STATUS_OK;
 }
 
 bool SetATEIBfInstCal(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[5];
     PRINT("%s\n", __func__);
-    return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == 0;
+    return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
 }
 
 bool SetATEIBfPhaseComp(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[5]; // bandwidth, band, group, read_from_e2p, value2
-    return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, b[0], b[2] == 1, b[1], b[2], b[3], b[4]) == 0;
+    return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, b[0], b[2] == 1, b[1], b[2], b[3], b[4]) == STATUS_OK;
 }
 
 static bool SetATEIBfPhaseVerify(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[6]; // group, group_l_m_h, sx2, value1 and value2 of the calibration, then read_from_e2p
     PRINT("%s\n", __func__);
-    return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, 0, b[0] == 1, b[2], b[0], b[5], 0) == 0 &&
-           CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == 0;
+    return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, 0, b[0] == 1, b[2], b[0], b[5], 0) == STATUS_OK &&
+           CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
 }
 
 bool SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
@@ -282,7 +282,7 @@ static bool SetATEEBfTx(VSMP_ADAPTER *pAd, char *text)
     pAd->ATECtrl.Wcid = ATE_TEST_PEER;
     os_move_mem(ate_peer_or_first(pAd, ATE_TEST_PEER)->Addr, golden_device, ADDR_LEN);
     set_bf_certification_enabled(pAd, on != 0);
-    return QL_ATEGenPkt(pAd, u8(band)) == 0;
+    return QL_ATEGenPkt(pAd, u8(band)) == STATUS_OK;
 }
 
 static bool SetATEEBFCEHelp(VSMP_ADAPTER *, char *)

@@ -39,7 +39,7 @@ Status VSMP_IO_MCU_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 lengt
         const u32 num = std::min<u32>(left, std::size(RegPair));
         for (u32 i = 0; i < num; i++)
             RegPair[i] = {.Address = address + 4 * i, .Value = 0};
-        if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, RegPair, num))
+        if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, RegPair, num); status != STATUS_OK)
             return status;
         for (u32 i = 0; i < num; i++) {
             LOG(LOG_BF, LOG_INFO, "%s: Offset = %x, Value = %x\n", __func__, RegPair[i].Address, RegPair[i].Value);
@@ -85,13 +85,13 @@ int PQT_RfRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 path = qa.read_word(), first = qa.read_word(), count = qa.read_word();
     if (count > most)
         return PQT_STATUS_BAD_PARAM;
-    int status = PQT_STATUS_OK;
-    for (u32 i = 0; i < count && status == 0; i++) {
+    Status status = STATUS_OK;
+    for (u32 i = 0; i < count && status == STATUS_OK; i++) {
         const u32 offset = first + 4 * i;
         u32 value = 0;
         status = QlCmdRFRegAccessRead(pAd, path, offset, &value);
         LOG(LOG_BF, LOG_TRACE, "%s: Wfsel = %d, Offset = %x, Value = %x\n", __func__, path, offset, value);
-        if (status == 0) {
+        if (status == STATUS_OK) {
             qa.put_word(value);
             continue;
         }
@@ -107,12 +107,12 @@ int PQT_RfRegBulkWrite(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 path = qa.read_word(), first = qa.read_word(), count = qa.read_word();
     if (count > most)
         return PQT_STATUS_BAD_PARAM;
-    int status = PQT_STATUS_OK;
-    for (u32 i = 0; i < count && status == 0; i++) {
+    Status status = STATUS_OK;
+    for (u32 i = 0; i < count && status == STATUS_OK; i++) {
         const u32 offset = first + 4 * i, value = qa.read_word();
         LOG(LOG_BF, LOG_TRACE, "%s: Wfsel = %d, Offset = %x, Value = %x\n", __func__, path, offset, value);
         status = QlCmdRFRegAccessWrite(pAd, path, offset, value);
-        if (status)
+        if (status != STATUS_OK)
             LOG(LOG_BF, LOG_ERROR, "Wfsel = %d, Offset = %x, Value = %x fail\n", path, offset, value);
     }
     return status;
@@ -185,7 +185,7 @@ Status write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> byt
     if (pAd->chipOps.eewrite_with_range) // one write for all words, because each write logs a line
         return pAd->chipOps.eewrite_with_range(pAd, offset, u16(bytes.size()), bytes.data());
     Status status = STATUS_OK;
-    for (u32 i = 0; i < bytes.size() && status == 0; i += 2)
+    for (u32 i = 0; i < bytes.size() && status == STATUS_OK; i += 2)
         status = write_eeprom_word(pAd, u16(offset + i), u16(bytes[i] | bytes[i + 1] << 8));
     return status;
 }
@@ -217,9 +217,8 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     swap_word_bytes(image->bytes(0), qa.unread_parameters().data(), length);
     if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
-    if (end == EEPROM_SIZE)
-        // Fails if the EEPROM store is no flash. In this case, the tool writes the image by PQT_WriteBufferDone().
-        ignore_failure(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer));
+    if (end == EEPROM_SIZE) // does nothing if the EEPROM store is no flash: the tool then calls PQT_WriteBufferDone()
+        vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer);
     const Status status = length == block ? STATUS_OK : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);
     return status;
@@ -234,7 +233,7 @@ int PQT_CheckEfuseMode(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_GetFreeEfuseBlock(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     u32 count = 0;
-    const int status = eFuseGetFreeBlockCount(pAd, &count);
+    const Status status = eFuseGetFreeBlockCount(pAd, &count);
     qa.put_word(count);
     return status;
 }
@@ -309,11 +308,11 @@ int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
     const s32 power1 = s32(qa.read_word()), power2 = s32(qa.read_word());
     if (!has_band(pAd, band) || !has_band(pAd, tone.Band))
         return PQT_STATUS_BAD_PARAM;
-    if (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER))
+    if (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER) != STATUS_OK)
         return PQT_STATUS_FAIL;
     const Status status = QL_ATESetDBDCTxTonePower(pAd, power1, power2, tone.AntIndex, u8(band));
     const Status sent = QL_ATEDBDCTxTone(pAd, tone); // sent even after a failure, since the command may stop a tone
-    return status ? status : sent;
+    return status != STATUS_OK ? status : sent;
 }
 
 int PQT_DBDCContinuousTX(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -330,7 +329,7 @@ int PQT_DBDCContinuousTX(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
     if (!control)
         return QL_ATEStopContinousTx(pAd, tx_mode, u8(band_idx));
-    if (const Status refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_CARRIER))
+    if (const Status refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_CARRIER); refused != STATUS_OK)
         return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     band.TxMode = phy_mode;

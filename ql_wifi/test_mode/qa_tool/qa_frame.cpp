@@ -20,12 +20,12 @@ static void convert_to_host_order(void *place, u32 size)
 }
 
 // Copies the next parameter of "size" bytes to "out". convert: converts the parameter from network to host byte order.
-// A missing parameter becomes 0. Returns -1 for a null pointer, or if a parameter of this size can't be converted.
-static int EthGetParamAndShiftBuff(bool convert, u32 size, FrameView *from, void *out)
+// A missing parameter becomes 0. Only parameters of 2 and 4 bytes can be converted.
+static void EthGetParamAndShiftBuff(bool convert, u32 size, FrameView *from, void *out)
 {
     if (!from || !out) {
         LOG(LOG_BF, LOG_ERROR, from ? "out NULL pointer with size:%u\n" : "*buf NULL pointer with size:%u\n", size);
-        return -1;
+        return;
     }
     const std::span<const u8> taken = from->consume_bytes(size);
     os_zero_mem(out, size);
@@ -39,9 +39,7 @@ static int EthGetParamAndShiftBuff(bool convert, u32 size, FrameView *from, void
         convert_to_host_order<be16, u16>(out, size);
     } else {
         LOG(LOG_BF, LOG_WARN, "%s::size %u not supported\n", __func__, size);
-        return -1;
     }
-    return 0;
 }
 
 QaCall::QaCall(const PQT_FRAME &request, PQT_FRAME *to)

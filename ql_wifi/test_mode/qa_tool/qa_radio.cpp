@@ -28,7 +28,7 @@ int PQT_CloseAdapter(VSMP_ADAPTER *pAd, QaCall &)
 
 int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    if (const Status refused = ate_check_start_allowed(pAd, qa.band, ATE_START_FRAMES))
+    if (const Status refused = ate_check_start_allowed(pAd, qa.band, ATE_START_FRAMES); refused != STATUS_OK)
         return refused;
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BAND_INFO &band = ate.Band[qa.band];
@@ -37,7 +37,7 @@ int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
     ate.ToolTxStart = 1;
     const Status status = QL_ATEStartTx(pAd, qa.band);
     // ToolTxStart is always 1 here: PQT_StopTx() clears it, but the RTNL lock lets only one command run at a time
-    if (status == 0 && ate.ToolTxStart)
+    if (status == STATUS_OK && ate.ToolTxStart)
         ate.ToolTxRuns = 1;
     return status;
 }
@@ -199,11 +199,10 @@ int PQT_ResetTxRxCounter(VSMP_ADAPTER *pAd, QaCall &)
 {
     for (const u32 counter : {9, 10}) // reading clears the counters
         QlAsicGetRxStat(pAd, counter);
-    int status = PQT_STATUS_OK;
+    Status status = STATUS_OK;
     for (u8 band = 0; band < ate_band_count(pAd); band++) {
         for (const u8 on : {0, 1}) // switching the PHY counters off and on clears them
-            if (const Status failed = QlCmdSetPhyCounter(pAd, on, band); status == 0)
-                status = failed;
+            status = first_failure(status, QlCmdSetPhyCounter(pAd, on, band));
         pAd->ATECtrl.Band[band].TxDoneCount = 0;
     }
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
@@ -242,7 +241,7 @@ int PQT_SetFAGCRssiPath(VSMP_ADAPTER *pAd, QaCall &qa)
     if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     const Status status = QlCmdSetFAGCPath(pAd, path, u8(band));
-    if (status == 0)
+    if (status == STATUS_OK)
         pAd->ATECtrl.Band[band].FagcRssiPath = path;
     return status;
 }

@@ -32,7 +32,7 @@ constexpr auto PQT_SetDPD = set_feature_enabled_on_paths<QL_ATESetDPD>;
 // --- carriers and tones --------------------------------------------------------------------------------------------
 int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    if (const Status refused = ate_check_start_allowed(pAd, 0, ATE_START_CARRIER))
+    if (const Status refused = ate_check_start_allowed(pAd, 0, ATE_START_CARRIER); refused != STATUS_OK)
         return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
     band.TxMode = qa.read_word_as_u8();
@@ -42,21 +42,31 @@ int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)
     return QL_ATEStartContinousTx(pAd, 1, 0);
 }
 
-int PQT_StartContiTxTone(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStartTxTone(pAd, qa.read_word()); }
-int PQT_StopContiTxTone(VSMP_ADAPTER *pAd, QaCall &) { return QL_ATEStopTxTone(pAd); }
+int PQT_StartContiTxTone(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    QL_ATEStartTxTone(pAd, qa.read_word());
+    return PQT_STATUS_OK;
+}
+
+int PQT_StopContiTxTone(VSMP_ADAPTER *pAd, QaCall &)
+{
+    QL_ATEStopTxTone(pAd);
+    return PQT_STATUS_OK;
+}
 
 int PQT_SetTxTonePower(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const s32 power1 = s32(qa.read_word()), power2 = s32(qa.read_word());
     LOG(LOG_BF, LOG_TRACE, "%s, pwr1:%d, pwr2:%d \n", __func__, power1, power2);
-    return QL_ATESetTxTonePower(pAd, power1, power2);
+    QL_ATESetTxTonePower(pAd, power1, power2);
+    return PQT_STATUS_OK;
 }
 
 int PQT_FFT(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 value = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s: %d\n", __func__, value);
-    ignore_failure(QL_ATEFFT(pAd, value)); // the tool gets no reply, so the result is not needed
+    QL_ATEFFT(pAd, value);
     return PQT_NO_REPLY;
 }
 
@@ -77,7 +87,7 @@ int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
         // Set before the command: if the firmware's answer is lost, the end of the test still ends the RF test.
         band_mode = kept | modes[mode];
     const Status status = QlCmdRfTestSwitchMode(pAd, known ? mode : 0, u8(length), 8);
-    if (known && !mode && status == 0)
+    if (known && !mode && status == STATUS_OK)
         band_mode = kept;
     msleep(100);
     RcUpdateBandCtrl(pAd->pHdevCfg);
@@ -265,10 +275,10 @@ int PQT_LogOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word(), type = qa.read_word(), control = qa.read_word(),
               size = qa.read_word(); // the band is only logged: both bands share the logs
-    const int status = QL_ATELogOnOff(pAd, type, control, size);
+    const bool done = QL_ATELogOnOff(pAd, type, control, size);
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%x, log_type:%x, log_ctrl:%x, en_log:%x, log_size:%u\n", __func__, band, type,
         control, pAd->ATECtrl.en_log, size);
-    return status;
+    return done ? PQT_STATUS_OK : PQT_STATUS_REFUSED;
 }
 
 // --- loopback test of the host interface ---------------------------------------------------------------------------
@@ -282,12 +292,12 @@ int PQT_HIFTestSetStartLoopback(VSMP_ADAPTER *pAd, QaCall &qa)
         other = qa.read_word();
 
     ATE_CTRL &ate = pAd->ATECtrl;
-    int status = PQT_STATUS_OK;
+    Status status = STATUS_OK;
     if (ate.Loopback.IsRunning) {
         LOG(LOG_BF, LOG_WARN, "%s, LB is running\n", __func__);
     } else {
         status = LoopBack_Start(pAd, setting);
-        if (status == 0)
+        if (status == STATUS_OK)
             ate.TxDoneMode = ATE_TX_DONE_LOOPBACK;
     }
     const u32 *other = setting.reserved;

@@ -85,7 +85,7 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
         LOG(LOG_BF, LOG_OFF, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
         return PQT_STATUS_REFUSED;
     }
-    if (const Status refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_FRAMES))
+    if (const Status refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_FRAMES); refused != STATUS_OK)
         return refused;
 
     band.TxCount = frames ? frames : ATE_TX_ENDLESS;
@@ -107,9 +107,9 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 
     Status status = QL_ATESetTxPower0(
         pAd, {.Power = power, .Channel = band.Channel, .Band = u8(band_idx), .ChannelBand = band.ChannelBand});
-    if (status == 0)
+    if (status == STATUS_OK)
         status = QL_ATESetSlotTime(pAd, band.IPG, band.IPG, u8(band_idx));
-    return status ? status : QL_ATEStartTx(pAd, u8(band_idx));
+    return status != STATUS_OK ? status : QL_ATEStartTx(pAd, u8(band_idx));
 }
 
 int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -122,17 +122,17 @@ int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     Status status = QL_ATESetRxAntenna(pAd, path, u8(band));
-    if (status == 0)
+    if (status == STATUS_OK)
         status = QL_ATESetAutoResp(pAd, u8(band), a, TRUE);
-    return status ? status : QL_ATEStartRx(pAd, u8(band));
+    return status != STATUS_OK ? status : QL_ATEStartRx(pAd, u8(band));
 }
 
-Status stop_tx_or_rx(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, Status (*stop_band)(VSMP_ADAPTER *, u8))
+int stop_tx_or_rx(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, Status (*stop_band)(VSMP_ADAPTER *, u8))
 {
     qa.read_word();
     const u32 band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u\n", name, band);
-    return has_band(pAd, band) ? stop_band(pAd, u8(band)) : Status(PQT_STATUS_BAD_PARAM);
+    return has_band(pAd, band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopTx); }
 int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopRx); }

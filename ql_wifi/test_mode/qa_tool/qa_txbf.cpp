@@ -76,7 +76,7 @@ namespace {
 
 constexpr u32 TEXT_SIZE = 512;
 
-int command_result_to_qa_status(int answer) { return answer ? PQT_STATUS_OK : PQT_STATUS_FAIL; }
+int command_result_to_qa_status(bool done) { return done ? PQT_STATUS_OK : PQT_STATUS_FAIL; }
 
 // --- tags of a profile ---------------------------------------------------------------------------------------------
 struct TAG_SETTER {
@@ -272,7 +272,7 @@ int PQT_BFSounding(VSMP_ADAPTER *pAd, QaCall &qa)
     if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     const Status status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, u8(band));
-    return status ? status : command_result_to_qa_status(Set_Trigger_Sounding_Proc(pAd, text));
+    return status != STATUS_OK ? status : command_result_to_qa_status(Set_Trigger_Sounding_Proc(pAd, text));
 }
 
 int PQT_TXBFSoundingStop(VSMP_ADAPTER *pAd, QaCall &)

@@ -7,8 +7,8 @@
 enum : u8 { BF_REPORT_TAG = 16, BF_REPORT_DATA = 17, BF_REPORT_PHASES = 21 };
 
 // Calls "ask", the handler of a private command, and waits for the firmware's report of this kind, up to
-// ATECtrl.WaitTime. subcarrier: only for BF_REPORT_DATA. Returns 0 when the report is in ATECtrl.BfReport. Works only
-// during a test.
+// ATECtrl.WaitTime. subcarrier: only for BF_REPORT_DATA. Returns PQT_STATUS_OK when the report is in ATECtrl.BfReport.
+// Works only during a test.
 int request_bf_report(VSMP_ADAPTER *, u8 kind, u16 subcarrier, bool (*ask)(VSMP_ADAPTER *, char *text), char *text);
 
 // Reads the next parameters of the request, and writes them to "text" as "0a:1bc:...". widths: for each parameter a

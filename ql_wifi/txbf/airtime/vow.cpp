@@ -314,8 +314,7 @@ class InitCommands {
     void send_while_answered(Status (*send)(VSMP_ADAPTER *, Takes...), Args... args)
     {
         if (unanswered() < unanswered_max && send(pAd, Takes(args)...) != STATUS_OK && unanswered() < unanswered_max)
-            // if the second attempt fails as well, the firmware keeps its default setting
-            ignore_failure(send(pAd, Takes(args)...));
+            ignore_failure(send(pAd, Takes(args)...)); // after a second failure, the firmware keeps its default setting
     }
 
   private:
@@ -420,17 +419,14 @@ void vow_group_band_map(VSMP_ADAPTER *pAd, u8 band, u8 group)
 
 u8 vow_group_of(const MAC_TABLE_ENTRY *entry) { return is_root_ap(entry) ? VOW_CLIENT_LINK_GROUP : entry->func_tb_idx; }
 
-Status vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
+void vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
 {
     if (group >= VOW_GROUP_NUM || wcid >= MAX_LEN_OF_MAC_TABLE)
-        return STATUS_FAIL;
+        return;
     pAd->vow_sta_cfg[wcid].group = group;
-    Status status = STATUS_OK;
     for (const u32 item :
          {ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM, ENUM_VOW_DRR_STA_ALL_CFG_ITEM, ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM})
-        if (const Status result = vow_set_sta(pAd, wcid, item))
-            status = result;
-    return status;
+        ignore_failure(vow_set_sta(pAd, wcid, item)); // the firmware then keeps the previous setting of this WCID
 }
 
 // Sets up the airtime group of a starting BSS. The group has the same index as the BSS. If the firmware refuses a
@@ -445,7 +441,7 @@ void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
     ignore_failure(vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, group));
     pAd->vow_rx_time_cfg.bss2wmm_map[group] = HcGetWmmIdx(pAd, wdev);
     ignore_failure(vow_set_mbss2wmm_map(pAd, group));
-    ignore_failure(vow_set_client(pAd, group, wdev->tr_tb_idx));
+    vow_set_client(pAd, group, wdev->tr_tb_idx);
 }
 
 // Calculates the longest time that a station waits before its first attempt to send, for each access category of a WMM

@@ -90,7 +90,7 @@ void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
 // if WATF is on. Called when the BSSs of a band stop, also for a restart.
 void vow_reset(VSMP_ADAPTER *);
 void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
-Status vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
+void vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
 u8 vow_group_of(const MAC_TABLE_ENTRY *);
 // Resets the first four quanta in the driver's settings: to the quanta of the WATF levels if WATF is on, otherwise to
 // the defaults. Sends no command.

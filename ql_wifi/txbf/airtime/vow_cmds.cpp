@@ -21,8 +21,7 @@ using Numbers = const s32 *; // the numbers in the command's text
 // Exchanges a setting with the last number of the command, so that a second call restores the old value. Null: the
 // command stores nothing.
 using Store = void (*)(VSMP_ADAPTER *, s32 *);
-// Sends the setting to the firmware, or writes it to the chip. Returns 0 on success. Null: the command only stores the
-// setting.
+// Sends the setting to the firmware, or writes it to the chip. Null: the command only stores the setting.
 using Send = Status (*)(VSMP_ADAPTER *, Numbers);
 constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE, CATEGORY = WMM_QUE_NUM, SET = WMM_SET_NUM;
 constexpr u32 ANY = 0x80000000, WORD = 0x10000;

@@ -14,7 +14,7 @@ struct Hdev : testing::Test {
     void acquireRadios(std::initializer_list<u32> slots)
     {
         for (u32 slot : slots)
-            EXPECT_EQ(0, HcAcquireRadioForWdev(pAd, radio.wdev(slot)));
+            EXPECT_TRUE(HcAcquireRadioForWdev(pAd, radio.wdev(slot)));
     }
     // Acquires the radio for the BSSs 0 and 1. Stations then get WCID 1 to 124, and group keys WCID 125 to 127.
     void prepareWcids()
@@ -85,16 +85,16 @@ TEST_F(Hdev, OwnMacIndexDependsOnInterfaceTypeAndIsReleased)
 
 TEST_F(Hdev, InterfacesOfABandShareItsChannel)
 {
-    EXPECT_EQ(0, HcUpdateChannel(pAd, 11)) << "nobody is there yet";
+    EXPECT_TRUE(HcUpdateChannel(pAd, 11)) << "nobody is there yet";
     EXPECT_EQ(11, HcGetChannelByRf(pAd, RF_CAP_2G));
 
     acquireRadios({0, 1, 9});
     EXPECT_EQ(6, HcGetChannelByRf(pAd, RF_CAP_2G)) << "the interfaces' own";
-    EXPECT_EQ(0, HcUpdateChannel(pAd, 3));
+    EXPECT_TRUE(HcUpdateChannel(pAd, 3));
     EXPECT_EQ(3, radio.wdev(0)->channel);
     EXPECT_EQ(3, radio.wdev(1)->channel);
     EXPECT_EQ(36, radio.wdev(9)->channel);
-    EXPECT_EQ(0, HcUpdateRadio(pAd, BW_80, 42, 0));
+    HcUpdateRadio(pAd, BW_80, 42, 0);
     EXPECT_EQ(42, radio.wdev(9)->CentralChannel);
     EXPECT_EQ(1, HcGetTxRingIdx(pAd, radio.wdev(9)));
 
@@ -103,7 +103,7 @@ TEST_F(Hdev, InterfacesOfABandShareItsChannel)
     radio.wdev(9)->PhyMode = WMODE_5G;
     acquireRadios({0, 9});
     EXPECT_EQ(int(WMODE_2G), radio.wdev(9)->PhyMode);
-    EXPECT_EQ(-1, HcUpdateChannel(pAd, 36));
+    EXPECT_FALSE(HcUpdateChannel(pAd, 36));
     EXPECT_EQ(36, HcGetRadioChannel(pAd)) << "and it stays written";
     EXPECT_EQ(3, radio.wdev(0)->channel);
 }

@@ -12,20 +12,19 @@ TEST(WlanConfig, OperatingWidthNeverExceedsTheConfiguredWidth)
     const struct {
         u8 ht, vht; // configured widths
         u8 wish_ht, wish_vht;
-        int ht_result, vht_result;
         u8 bw;
     } cases[] = {
-        {HT_BW_20M, VHT_BW_80M, HT_BW_40M, VHT_BW_80M, -1, 0, BW_20},
-        {HT_BW_40M, VHT_BW_160M, HT_BW_40M, VHT_BW_160M, 0, 0, BW_160},
-        {HT_BW_40M, VHT_BW_80M, HT_BW_40M, VHT_BW_80P80M, 0, -1, BW_80},
-        {HT_BW_40M, VHT_BW_80P80M, HT_BW_20M, VHT_BW_80P80M, 0, 0, BW_20},
-        {HT_BW_40M, VHT_BW_20_40M, HT_BW_40M, VHT_BW_20_40M, 0, 0, BW_40},
+        {HT_BW_20M, VHT_BW_80M, HT_BW_40M, VHT_BW_80M, BW_20},
+        {HT_BW_40M, VHT_BW_160M, HT_BW_40M, VHT_BW_160M, BW_160},
+        {HT_BW_40M, VHT_BW_80M, HT_BW_40M, VHT_BW_80P80M, BW_80},
+        {HT_BW_40M, VHT_BW_80P80M, HT_BW_20M, VHT_BW_80P80M, BW_20},
+        {HT_BW_40M, VHT_BW_20_40M, HT_BW_40M, VHT_BW_20_40M, BW_40},
     };
     for (const auto &c : cases) {
         wlan_config_set_ht_bw(wdev, c.ht);
         wlan_config_set_vht_bw(wdev, c.vht);
-        EXPECT_EQ(c.ht_result, wlan_operate_set_ht_bw(wdev, c.wish_ht));
-        EXPECT_EQ(c.vht_result, wlan_operate_set_vht_bw(wdev, c.wish_vht));
+        wlan_operate_set_ht_bw(wdev, c.wish_ht);
+        wlan_operate_set_vht_bw(wdev, c.wish_vht);
         EXPECT_EQ(c.bw, wlan_operate_get_bw(wdev));
         EXPECT_EQ(wlan_operate_get_ht_bw(wdev), wlan_operate_get_addht(wdev)->Info1 >> 2 & 1);
     }
@@ -41,7 +40,7 @@ TEST(WlanConfig, SecondaryChannelOffsetIsSharedBy40MHzInterfaces)
 {
     Radio radio;
     for (u32 slot = 0; slot < 3; slot++) {
-        ignore_failure(HcAcquireRadioForWdev(radio.pAd, radio.wdev(slot)));
+        HcAcquireRadioForWdev(radio.pAd, radio.wdev(slot));
         wlan_config_set_ht_bw(radio.wdev(slot), slot == 2 ? HT_BW_20M : HT_BW_40M);
     }
     const auto seen = [&](u32 slot) {
@@ -76,9 +75,10 @@ TEST(WlanConfig, InterfaceWithoutAConfigurationSlotGetsDefaults)
     WDEV *wdev = radio.wdev(3);
     wlan_config_set_ht_bw(wdev, HT_BW_40M);
     wlan_config_set_ext_cha(wdev, EXT_CHA_ABOVE);
-    ignore_failure(wlan_operate_set_rts_len_thld(wdev, 100));
+    wlan_operate_set_rts_len_thld(wdev, 100);
     wlan_operate_init(wdev);
     EXPECT_EQ(0, wlan_config_get_ht_bw(wdev));
-    EXPECT_EQ(255, wlan_operate_set_state(wdev, WLAN_OPER_STATE_OPEN));
+    wlan_operate_set_state(wdev, WLAN_OPER_STATE_OPEN);
+    EXPECT_EQ(WLAN_OPER_STATE_CLOSE, wlan_operate_get_state(wdev));
     EXPECT_FALSE(wlan_config_get_ht_edca(wdev));
 }

@@ -93,7 +93,7 @@ bool ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_ty
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE; // from here on, the state machine has to end the scan
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    ignore_failure(AsicDisableBcnSntReq(pAd, wdev)); // never fails: only queues a request for each beacon
+    AsicDisableBcnSntReq(pAd, wdev);
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     if (!partial.bScanning || !partial.LastScanChannel)
         BssTableInit(&pAd->ScanTab);

@@ -443,7 +443,7 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
     }
     LOG(LOG_CLIENT, LOG_TRACE, " %s.CliIdx=%d,orig addr = %pMU,fake addr = %pMU, bandIdx = %d", __func__, cli_idx,
         client->RealMac, client->FakeMac, client->BandIdx);
-    ignore_failure(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the slot's next client overwrites the chip's entry
+    AsicRemoveRepeaterEntry(pAd, cli_idx);
     HcDelRepeaterEntry(client->wdev, cli_idx);
     free_repeater_client(pAd, client);
 }

@@ -270,7 +270,7 @@ int start_spectrum_capture(const INFO_REQUEST &r)
 
 int query_spectrum_capture_status(const INFO_REQUEST &r)
 {
-    const int status = QlCmdWifiSpectrumResultGet(r.pAd) ? CAPTURE_FAILED : 0;
+    const int status = QlCmdWifiSpectrumResultGet(r.pAd) == CAPTURE_ENDED ? 0 : CAPTURE_FAILED;
     LOG(LOG_CFG, LOG_TRACE, "OID_802_11_WIFISPECTRUM_GET_CAPTURE_STOP_INFO Status : %d\n", status);
     return status;
 }

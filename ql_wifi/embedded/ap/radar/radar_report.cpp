@@ -49,7 +49,7 @@ static void end_zero_wait_after_radar(VSMP_ADAPTER *pAd)
 // --- leaving the channel --------------------------------------------------------------------------------------------
 static void store_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    if (HcUpdateChannel(pAd, channel) != 0)
+    if (!HcUpdateChannel(pAd, channel))
         LOG(LOG_SEC, LOG_ERROR, "[%s]: Update Channel %d faild, not support this RF\n", HANDLER, channel);
     store_band_channel_and_cancel_csa(pAd, channel);
 }

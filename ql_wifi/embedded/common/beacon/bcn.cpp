@@ -204,8 +204,7 @@ static u32 compose_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
     length += ComposeBcnPktTail(frame, room, length);
 
     const TX_RATE_WORD rate{.MODE = is_5g_channel(wdev->channel) ? MODE_OFDM : MODE_CCK}; // lowest rate of the band
-    // fails only for a WLAN index that no BSS has
-    ignore_failure(ql_write_tmac_info_beacon(pAd, wdev, txd_at(buf.BeaconPkt->data), rate, length));
+    ql_write_tmac_info_beacon(pAd, wdev, txd_at(buf.BeaconPkt->data), rate, length);
     buf.BeaconLen = u16(pAd->chipCap.tx_hw_hdr_len + length);
     return length;
 }

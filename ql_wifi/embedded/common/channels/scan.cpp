@@ -287,6 +287,6 @@ void scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     if (pAd->ApCfg.AutoChannelAtBootup == 1 && queue_restart_on_best_channel(pAd, wdev))
         return;
     AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
-    ignore_failure(AsicEnableBcnSntReq(pAd, wdev)); // never fails: the beacon updates are only queued
+    AsicEnableBcnSntReq(pAd, wdev);
     expire_pbc_timer_after_scan(pAd, wdev);
 }

@@ -133,7 +133,7 @@ void AsicSetChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 bw, u8 control_cha
 static bool restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
 {
     const u8 rf = channel_2_rfic(channel);
-    if (HcUpdateChannel(pAd, channel) != 0)
+    if (!HcUpdateChannel(pAd, channel))
         return false;
     store_channel_and_clear_dfs_stop(pAd, channel);
     // Cancels an announced channel switch, which radar may have begun. Otherwise APStartUpByRf would skip the BSSs,
@@ -175,12 +175,12 @@ static bool announce_channel_switch(VSMP_ADAPTER *pAd, u8 channel)
     move.NewCh = channel;
     move.RDMode = RD_SWITCHING_MODE;
     move.CSCount = 0;
-    if (HcUpdateChannel(pAd, channel) != 0) {
+    if (!HcUpdateChannel(pAd, channel)) {
         move = before;
         return false;
     }
     store_channel_and_clear_dfs_stop(pAd, channel);
-    return HcUpdateCsaCntByChannel(pAd, channel) == 0;
+    return HcUpdateCsaCntByChannel(pAd, channel);
 }
 
 static bool switch_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
@@ -241,7 +241,7 @@ static bool start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
         return false;
     }
     if (ate_running(pAd)) // a factory test tunes the radio itself
-        return HcUpdateChannel(pAd, channel) == 0;
+        return HcUpdateChannel(pAd, channel);
 
     LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);

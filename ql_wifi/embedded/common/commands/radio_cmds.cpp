@@ -54,7 +54,7 @@ static bool Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!*value || !wdev)
         return false;
     const u32 bytes = u32(parse_number(value));
-    if (set_rts_len_thld_of_band(wdev, bytes) != 0)
+    if (set_rts_len_thld_of_band(wdev, bytes) != STATUS_OK)
         return false;
     LOG(LOG_CFG, LOG_OFF, "%s: set wdev%d rts length threshold=%d(0x%x)\n", __func__, wdev->wdev_idx, bytes, bytes);
     return true;

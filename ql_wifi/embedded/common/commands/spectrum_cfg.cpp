@@ -152,7 +152,7 @@ bool Get_Icap_WifiSpec_Result(VSMP_ADAPTER *pAd, const char *)
 
 bool Get_Icap_WifiSpec_RawData_Proc(VSMP_ADAPTER *pAd, const char *)
 {
-    return is_status_ok(QlCmdWifiSpectrumRawDataProc(pAd));
+    return QlCmdWifiSpectrumRawDataProc(pAd) == STATUS_OK;
 }
 
 // --- capture memory, written to text files --------------------------------------------------------------------------

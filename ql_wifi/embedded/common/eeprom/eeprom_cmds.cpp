@@ -79,10 +79,11 @@ static bool Set_CheckCalFree_Proc(VSMP_ADAPTER *pAd, char *)
         LOG(LOG_HW, LOG_OFF, "Not Support CalFree Merge Check!\n");
         return false;
     }
-    const int merged = pAd->chipOps.CheckCalFreeMerge(pAd);
+    const Status merged = pAd->chipOps.CheckCalFreeMerge(pAd);
     if (merged == EFUSE_NO_ANSWER)
         return false;
-    LOG(LOG_HW, LOG_OFF, merged ? "CalFree data has been merged!!\n" : "CalFree data has not been merged!!\n");
+    LOG(LOG_HW, LOG_OFF,
+        merged == STATUS_OK ? "CalFree data has been merged!!\n" : "CalFree data has not been merged!!\n");
     return true;
 }
 
@@ -119,9 +120,9 @@ static bool show_e2pinfo_proc(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_HW, LOG_OFF, "Default eeprom mode from profile: %s\n", eeprom_mode_name(pAd->E2pAccessMode));
     LOG(LOG_HW, LOG_OFF, "Current mode: %s\n", eeprom_mode_name(pAd->e2p_cur_mode));
     LOG(LOG_HW, LOG_OFF, "E2p source: %s\n", eeprom_source_name(pAd->e2p_source));
-    const int merged = !(pAd->e2p_source & E2P_SRC_EFUSE) && is_merged ? is_merged(pAd) : EFUSE_NO_ANSWER;
+    const Status merged = !(pAd->e2p_source & E2P_SRC_EFUSE) && is_merged ? is_merged(pAd) : EFUSE_NO_ANSWER;
     if (merged != EFUSE_NO_ANSWER)
-        LOG(LOG_HW, LOG_OFF, "ical data merge: %s\n", merged ? "YES" : "No");
+        LOG(LOG_HW, LOG_OFF, "ical data merge: %s\n", merged == STATUS_OK ? "YES" : "No");
     if ((pAd->e2p_source & E2P_SRC_BIN) && pAd->e2p_source_name)
         LOG(LOG_HW, LOG_OFF, "Bin file Source: %s\n", pAd->e2p_source_name);
     return true;

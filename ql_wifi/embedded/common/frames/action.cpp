@@ -68,8 +68,7 @@ void handle_sm_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 control)
         entry->MmpsMode = mode;
         AsicSetSMPS(pAd, entry->wcid, u8(mode == MMPS_DYNAMIC));
         constexpr RA_PARAM what{.Type = RA_PARAM_SMPS};
-        // without memory, the firmware's rate adaptation finds out from lost frames
-        ignore_failure(RAParamUpdate(pAd, entry, &what, false));
+        RAParamUpdate(pAd, entry, &what);
     }
     LOG(LOG_MGMT, LOG_TRACE, "Wcid(%d) MIMO PS = %d", entry->wcid, mode);
 }

@@ -26,8 +26,7 @@ Status HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *ent
 
 void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    // if the firmware refuses the conversion, the entry remains a cloned station
-    ignore_failure(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx));
+    AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx);
 }
 
 Status HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)

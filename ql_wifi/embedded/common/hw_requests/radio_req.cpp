@@ -134,8 +134,7 @@ Status VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
 {
     LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.Group, req.Wcid);
-    // if the firmware refuses the command, the station stays outside the airtime group
-    ignore_failure(vow_set_client(pAd, req.Group, req.Wcid));
+    vow_set_client(pAd, req.Group, req.Wcid);
 }
 
 Status VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)

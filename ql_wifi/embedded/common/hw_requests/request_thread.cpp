@@ -377,8 +377,7 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
     close_task_queue(ctl.Queue, CMDQ_EXITING);
     ser_exit(pAd);
     complete(ctl.SerDone); // wakes threads that wait for the end of an error recovery
-    // fails only if the thread has ended already
-    ignore_failure(stop_task(&ctl.Queue.task));
+    stop_task(&ctl.Queue.task);
 
     while (HWCTRL_REQ *req = dequeue_element(ctl.Queue))
         end_request(pAd, req);

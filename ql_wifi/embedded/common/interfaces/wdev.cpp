@@ -87,8 +87,7 @@ void wdev_attr_update(VSMP_ADAPTER *pAd, WDEV *wdev)
         VsmpOSNetDevAddrSet(pAd, wdev->if_dev, addr);
         os_move_mem(wdev->bssid, addr, ADDR_LEN);
     }
-    // fails only if no band has the interface's wireless mode, which is logged
-    ignore_failure(HcAcquireRadioForWdev(pAd, wdev));
+    HcAcquireRadioForWdev(pAd, wdev);
 }
 
 void wdev_config_init(VSMP_ADAPTER *pAd)

@@ -65,7 +65,7 @@ static bool is_unlisted_channel_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 c
 void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
 {
     u8 channel = wdev->channel ? wdev->channel : HcGetChannelByRf(pAd, wmode_2_rfic(phy_mode));
-    if (HcUpdatePhyMode(pAd, phy_mode) != 0) {
+    if (!HcUpdatePhyMode(pAd, phy_mode)) {
         LOG(LOG_CFG, LOG_OFF, "%s(): Set PhyMode=%d failed, Chip not support\n", __func__, phy_mode);
         return;
     }
@@ -79,7 +79,7 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
     if (!stays) {
         channel = GetFirstChByPhyMode(pAd, phy_mode);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
-        if (HcUpdateChannel(pAd, channel) == 0)
+        if (HcUpdateChannel(pAd, channel))
             store_band_channel_and_cancel_csa(pAd, channel); // the other interfaces of the band switch, too
     }
     // An interface with modes of both bands uses the rates of the band on which it runs.

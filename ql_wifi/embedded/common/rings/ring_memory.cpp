@@ -238,8 +238,7 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
 {
     constexpr u32 tx_regs[] = {0x4300, 0x4310}, rx_regs[] = {0x4400, 0x4410};
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
-    // Continues even if the engine is still busy, because the ring indices are reset below.
-    ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000));
+    AsicWaitPDMAIdle(pAd, 100, 1000);
     reg_write(pAd, REG_DMA_DELAY, 0);
     reg_write(pAd, REG_DMA_RESET_IDX, 0xFFFFFFFF);
 

@@ -186,15 +186,14 @@ static Status enable_mib_counters(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-Status start_beamforming(VSMP_ADAPTER *pAd)
+void start_beamforming(VSMP_ADAPTER *pAd)
 {
     constexpr u8 sounding_type = 4;
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     const Status sounds = ql_Trigger_Sounding_Packet(pAd, TRUE, 0, sounding_type, 0, nullptr);
     if (sounds != STATUS_OK) // the access point also works without beamforming
         LOG(LOG_OS, LOG_ERROR, "%s: stations will not be sounded, status %d", __func__, sounds);
-    ignore_failure(AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn)));
-    return STATUS_OK;
+    AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn));
 }
 
 static Status apply_edcca_settings(VSMP_ADAPTER *pAd)
@@ -247,7 +246,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.run = run_open_step_ignoring_result<UAPSD_Init>},
     {.mark = OPEN_AUTO_CHANNEL, .run = run_open_step_ignoring_result<AutoChSelInit>},
     {.run = enable_mib_counters},
-    {.run = start_beamforming},
+    {.run = run_open_step_ignoring_result<start_beamforming>},
     {.run = apply_edcca_settings},
     {.mark = OPEN_BACKGROUND_SCAN, .run = run_open_step_ignoring_result<BackgroundScanInit>},
     {.run = write_final_registers},

@@ -16,7 +16,7 @@ void VSMPDrvClose(VSMP_ADAPTER *);
 void VSMPInfClose(VSMP_ADAPTER *); // takes down only the main BSS
 
 void VSMPEnableRxTx(VSMP_ADAPTER *);
-Status start_beamforming(VSMP_ADAPTER *); // starts to sound stations, and applies the configured beamforming settings
+void start_beamforming(VSMP_ADAPTER *); // starts to sound stations, and applies the configured beamforming settings
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *);
 void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *);
 

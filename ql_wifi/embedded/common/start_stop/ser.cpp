@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -76,7 +77,7 @@ static bool realloc_rings(VSMP_ADAPTER *pAd)
     if (is_card_gone_or_closing(pAd))
         return false;
     VS54XXDMADisable(pAd);
-    ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000));
+    AsicWaitPDMAIdle(pAd, 100, 1000);
     // processes events from before the error, such as radar, because the firmware doesn't repeat them
     if (pAd->RxRing[1].RingSize)
         drain_rx_ring(pAd, 1);
@@ -231,12 +232,7 @@ void ser_init(VSMP_ADAPTER *pAd)
         LOG(LOG_HW, LOG_ERROR, "%s: unable to start %s", VsmpOsGetNetDevName(pAd->net_dev), __func__);
 }
 
-void ser_exit(VSMP_ADAPTER *pAd)
-{
-    if (pAd->HwCtrl.SerTask.kthread_task)
-        // fails only if the thread has ended already
-        ignore_failure(VsmpOSTaskKill(&pAd->HwCtrl.SerTask));
-}
+void ser_exit(VSMP_ADAPTER *pAd) { stop_task(&pAd->HwCtrl.SerTask); }
 
 // --- waiting for the end of a recovery ---------------------------------------------------------------------------
 static bool does_recovery_block_commands(const VSMP_ADAPTER *pAd)

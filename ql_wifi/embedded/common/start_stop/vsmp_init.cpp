@@ -150,14 +150,14 @@ Status VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
     os_zero_mem(&pAd->chipOps, sizeof pAd->chipOps);
     os_zero_mem(&pAd->chipCap, sizeof pAd->chipCap);
     // If the card was removed while its chip ID was read, chipOps is empty, and the card can't be brought up.
-    if (VsmpChipOpsHook(pAd) != 0 || !is_ql5290(pAd)) {
+    if (VsmpChipOpsHook(pAd) != STATUS_OK || !is_ql5290(pAd)) {
         LOG(LOG_OS, LOG_ERROR, "chipOps hook error");
         return STATUS_FAIL;
     }
     ChipOpsMCUHook(pAd, pAd->chipCap.mcu_kind_flags);
     get_dev_config_idx(pAd);
     AsicGetMacInfo(pAd, &pAd->ChipID, &pAd->HwRevision, &pAd->FwVersion);
-    if (HcCfgInit(pAd) != 0)
+    if (HcCfgInit(pAd) != STATUS_OK)
         return STATUS_FAIL;
     if (VSMPAllocTxRxRingMemory(pAd) != 0) {
         LOG(LOG_OS, LOG_ERROR, "Failed to allocate memory - TxRxRing");

@@ -118,8 +118,7 @@ static Status start_firmware(VSMP_ADAPTER *pAd)
     Status status = load_patch_and_firmware(pAd);
     for (int attempt = 1; status && attempt < DOWNLOAD_ATTEMPTS; attempt++) {
         if (ops.ResetMcuViaWdt)
-            // the next download shows whether the reset has helped
-            ignore_failure(ops.ResetMcuViaWdt(pAd));
+            ops.ResetMcuViaWdt(pAd); // the next download shows whether the reset has helped
         status = load_patch_and_firmware(pAd);
     }
     if (status) {
@@ -147,7 +146,7 @@ Status load_patch(VSMP_ADAPTER *pAd)
 static Status apply_calibration_cache(VSMP_ADAPTER *pAd)
 {
     if (rlmCalCacheDone(pAd->rlmCalCache))
-        ignore_failure(rlmCalCacheApply(pAd, pAd->rlmCalCache)); // fails only if there is no memory for a command
+        rlmCalCacheApply(pAd, pAd->rlmCalCache);
     return STATUS_OK;
 }
 

@@ -301,8 +301,7 @@ Status VsmpMgmtTaskInit(VSMP_ADAPTER *pAd)
 void VsmpMgmtTaskExit(VSMP_ADAPTER *pAd)
 {
     close_task_queue(pAd->CmdQ, CMDQ_EXITING);
-    if (stop_task(&pAd->CmdQ.task) != STATUS_OK)
-        LOG(LOG_HIF, LOG_ERROR, "Kill command task fail!\n");
+    stop_task(&pAd->CmdQ.task);
     close_task_queue(pAd->CmdQ, CMDQ_STOPPED);
     free_queued_commands(pAd->CmdQ); // the queue accepts commands even if its thread could not be started
     WscThreadExit(pAd);

@@ -208,7 +208,7 @@ void MlmeHalt(VSMP_ADAPTER *pAd)
     constexpr u32 last_users_us = 5000;
     LOG(LOG_MGMT, LOG_TRACE, "==> MlmeHalt\n");
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
-    if (VsmpOSTaskKill(&pAd->mlmeTask) != STATUS_OK)
+    if (!VsmpOSTaskKill(&pAd->mlmeTask))
         LOG(LOG_MGMT, LOG_ERROR, "kill mlme task failed!\n");
 
     const bool there = !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);

@@ -14,7 +14,7 @@
 
 // Returns 0, or 1 if the thread could not be started.
 Status start_task(VSMP_ADAPTER *, VSMP_OS_TASK *, const char *name, int (*body)(void *task));
-Status stop_task(VSMP_OS_TASK *); // waits until the thread has ended. Returns 0, also if no thread was running
+void stop_task(VSMP_OS_TASK *); // waits until the thread has ended, if one is running
 
 // The body of a task's thread. Calls serve() after each wake-up, to handle all waiting work. When the task is stopped,
 // sets fVSMP_ADAPTER_HALT_IN_PROGRESS and returns.

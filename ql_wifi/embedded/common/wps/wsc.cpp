@@ -385,8 +385,7 @@ Status WscThreadInit(VSMP_ADAPTER *pAd)
 
 void WscThreadExit(VSMP_ADAPTER *pAd)
 {
-    if (stop_task(&pAd->wscTask) != STATUS_OK)
-        LOG(LOG_CFG, LOG_ERROR, "kill wsc task failed!\n");
+    stop_task(&pAd->wscTask);
     MLME_QUEUE_ELEM *messages;
     {
         BhLock guard{pAd->Mlme.Queue.Lock};

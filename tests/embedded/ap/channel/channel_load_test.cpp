@@ -114,7 +114,7 @@ TEST(GreenAp, SavesPowerUntilStationNeedsAllChains)
 {
     Testbed testbed("SSID=ci\nHT_BSSCoexistence=0\nGreenAP=1\n");
     ASSERT_EQ(0, testbed.open("vn0"));
-    const auto saves = [&] { return IsHcGreenAPActiveByBand(testbed.pAd, 0) == 1; };
+    const auto saves = [&] { return IsHcGreenAPActiveByBand(testbed.pAd, 0); };
     EXPECT_TRUE(saves());
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci")); // the station has two spatial streams, so it needs more than one receive chain

@@ -28,7 +28,7 @@ struct RepeaterClientTable : testing::Test {
 
     RepeaterClientTable()
     {
-        ignore_failure(HcAcquireRadioForWdev(pAd, &link.wdev));
+        HcAcquireRadioForWdev(pAd, &link.wdev);
         link.DevCreated = link.bValid = TRUE;
         for (APCLI_ENTRY &each : pAd->ApCfg.ApCliTab) {
             each.pAd = pAd;
@@ -175,7 +175,7 @@ TEST_F(RepeaterClientTable, ClientNeedsAConnectedLinkAndAnAllowedHost)
     pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
 
     // The client of an associated station uses only the link that belongs to the station's BSS.
-    ignore_failure(HcAcquireRadioForWdev(pAd, radio.wdev(0)));
+    HcAcquireRadioForWdev(pAd, radio.wdev(0));
     MAC_TABLE_ENTRY *phone = radio.addConnectedStation(radio.wdev(0));
     ASSERT_TRUE(phone);
     const Addr who = hostAddress(5);

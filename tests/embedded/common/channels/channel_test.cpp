@@ -16,8 +16,8 @@
 struct ChannelTest : testing::Test {
     ChannelTest()
     {
-        ignore_failure(HcAcquireRadioForWdev(pAd, bss2g));
-        ignore_failure(HcAcquireRadioForWdev(pAd, bss5g));
+        HcAcquireRadioForWdev(pAd, bss2g);
+        HcAcquireRadioForWdev(pAd, bss5g);
         pAd->CommonCfg.CountryRegion = 5;
         pAd->CommonCfg.CountryRegionABand = 7;
         BuildChannelList(pAd);

@@ -24,7 +24,7 @@ struct HtVhtTest : testing::Test {
         for (u32 band = 0; band < HDEV_BAND_NUM; band++)
             pAd->DbdcTxPath[band] = pAd->DbdcRxPath[band] = 4;
         for (WDEV *wdev : {bss2g, bss5g}) {
-            ignore_failure(HcAcquireRadioForWdev(pAd, wdev));
+            HcAcquireRadioForWdev(pAd, wdev);
             wlan_config_set_ht_bw(wdev, HT_BW_40M);
             wlan_config_set_ext_cha(wdev, EXT_CHA_ABOVE);
             wlan_config_set_ht_gi(wdev, TRUE);

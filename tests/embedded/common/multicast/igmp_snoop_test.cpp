@@ -38,13 +38,13 @@ struct IgmpSnooping : testing::Test {
                                                u8 wcid) {
             table_updates += "+" + std::to_string(type) + "," + std::to_string(wcid) + " " + format_mac_address(group) +
                              " " + format_mac_address(who) + ";";
-            return u8(0);
+            return STATUS_OK;
         };
         pAd->archOps.archMcastEntryDelete = [](VSMP_ADAPTER *, const u8 *group, u8, const u8 *who, NetDevice *,
                                                u8 wcid) {
             table_updates +=
                 "-" + std::to_string(wcid) + " " + format_mac_address(group) + " " + format_mac_address(who) + ";";
-            return u8(0);
+            return STATUS_OK;
         };
         pAd->chipCap.hif_type = HIF_QL;
         pAd->ApCfg.BssidNum = pAd->chipCap.bcn_slot_num = 1;

@@ -119,7 +119,7 @@ TEST_F(CmdQueue, CommandsAreFreedWhenTheTaskStopsOrFails)
 TEST_F(CmdQueue, TaskStartsOnceAndStopsOnce)
 {
     VSMP_OS_TASK task{};
-    EXPECT_EQ(1, VsmpOSTaskKill(&task));
+    EXPECT_FALSE(VsmpOSTaskKill(&task));
     VsmpOSTaskInit(&task, "a name of 20 letters", pAd);
     EXPECT_STREQ("a name of 20 le", task.name);
 
@@ -134,6 +134,6 @@ TEST_F(CmdQueue, TaskStartsOnceAndStopsOnce)
     VsmpOsMlmeUp(&task); // the wake-up is kept until the thread waits
     board.kernel.run(1000);
     EXPECT_EQ(1u, turns);
-    EXPECT_EQ(0, VsmpOSTaskKill(&task));
+    EXPECT_TRUE(VsmpOSTaskKill(&task));
     EXPECT_EQ(1, VsmpOsTaskWakeUp(&task));
 }
