@@ -22,4 +22,8 @@ bool file_is_regular(const File *);  // false for a device, a pipe or a folder
 int file_set_mode(File *, u32 mode); // mode: permission bits, such as 0600. Returns 0 or -T_...
 int file_close(File *);              // returns 0 or -T_...: an earlier write may fail only now
 
+// Changes the files as a power failure does. Linux may keep written data in memory for half a minute, so a file that
+// was last opened for writing without T_O_SYNC gets its old content back.
+void lose_unsynced_writes();
+
 } // namespace kern
