@@ -163,8 +163,11 @@ File *file_open(const char *path, u32 flags, int *error)
 s64 file_read(File *file, void *to, std::size_t length)
 {
     might_sleep("file_read");
+    if (detail::should_fail(&Faults::file_read))
+        return -T_EIO;
 
-    const ssize_t n = pread(file->host, to, length, off_t(file->position));
+    constexpr std::size_t page = 4096;
+    const ssize_t n = pread(file->host, to, std::min(length, page), off_t(file->position));
     if (n < 0)
         return convert_host_errno(errno);
     file->position += u64(n);
