@@ -57,6 +57,8 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
         std::fill_n(moves.begin() + long(card.offsetInAdapter(part)), sizeof part, true);
     };
     ignore_changes_of(card.pAd->HwCtrl.ReserveHead);
+    ignore_changes_of(card.pAd->HwCtrl.Queue.task.kthread_task);
+    ignore_changes_of(card.pAd->HwCtrl.SerTask.kthread_task);
     ignore_changes_of(card.pAd->ScanCtrl.ScanTimer);
     ignore_changes_of(card.pAd->ApCfg.ApCliTab[0].ProbeTimer);
     ignore_changes_of(card.pAd->pWscElem);
