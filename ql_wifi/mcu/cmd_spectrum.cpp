@@ -9,6 +9,8 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <utility>
+
 static constexpr const char *kPaths[SPECTRUM_FILE_NUM] = {"/tmp/WifiSpectrum_IQ.txt", "/tmp/WifiSpectrum_LNA_LPF.txt"};
 enum : u8 { SAMPLES = 0, GAINS = 1 }; // index of SPECTRUM_CAPTURE::File
 
@@ -79,14 +81,17 @@ int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd
 
 // --- writing the samples to files -------------------------------------------------------------------------------
 
-// Closes both files, if they are open. Returns 1 if the last data of a file could not be written. The files are closed
-// even then.
+// Closes both files, if they are open. If the command thread is writing a packet, waits for its end. Later packets are
+// refused. Returns 1 if the last data of a file could not be written. The files are closed even then.
 static Status close_capture_files(SPECTRUM_CAPTURE &capture)
 {
+    constexpr u32 poll_ms = 10;
     Status status = STATUS_OK;
     for (u32 i = 0; i < SPECTRUM_FILE_NUM; i++) {
-        const int error = capture.File[i] ? VsmpOSFileClose(capture.File[i]) : 0;
-        capture.File[i] = nullptr;
+        kern::File *file = std::exchange(capture.File[i], nullptr);
+        while (capture.IsWriting)
+            msleep(poll_ms);
+        const int error = file ? VsmpOSFileClose(file) : 0;
         if (error) {
             LOG(LOG_ANY, LOG_ERROR, "--> Error %d closing %s", -error, kPaths[i]);
             status = STATUS_FAIL;
@@ -111,24 +116,27 @@ static Status open_capture_files(SPECTRUM_CAPTURE &capture)
 
 static int dump_capture_to_files(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 wait_ms = 5000;
+    constexpr u32 longest_gap_ms = 5000; // after this time without a new packet, the dump has failed
     SPECTRUM_CAPTURE &capture = pAd->Spectrum;
     completion_init(capture.Done);
+    capture.DataCounter = 0;
     capture.WriteFailed = 0;
     Get_Icap_WifiSpec_Capture_Node_Info(pAd);
     if (open_capture_files(capture))
         return STATUS_FAIL;
     // If this command fails, no samples will come.
     if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) {
-        capture.DataCounter = 0;
         // a file that could not be written was logged, and the capture has failed already
         ignore_failure(close_capture_files(capture));
         return STATUS_FAIL;
     }
-    if (wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(wait_ms)))
-        return int(capture.Status);
+    u32 packets;
+    do {
+        packets = capture.DataCounter;
+        if (wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(longest_gap_ms)))
+            return int(capture.Status);
+    } while (capture.DataCounter != packets);
     LOG(LOG_ANY, LOG_ERROR, "Dump data timeout");
-    capture.DataCounter = 0;
     // a file that could not be written was logged, and the capture has failed already
     ignore_failure(close_capture_files(capture));
     return STATUS_FAIL;
@@ -189,8 +197,11 @@ static void store_sample_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
             capture.DataCounter);
         return;
     }
-    if (const SampleForm *form = sample_format_of(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
+    if (const SampleForm *form = sample_format_of(Get_Icap_WifiSpec_Capture_Node_Info(pAd))) {
+        capture.IsWriting = TRUE;
         write_capture_samples(capture, *form, packet);
+        capture.IsWriting = FALSE;
+    }
     if (++capture.DataCounter < packet_num)
         return;
 
