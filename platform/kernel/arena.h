@@ -83,6 +83,7 @@ struct Mapping {
     u32 bus, size;
     Dma direction;
     Origin origin;
+    std::vector<u8> copy; // the mapped bytes, as the card reads and writes them
 };
 
 enum class Kind : u8 { Free, Fragment, PacketData, Coherent };

@@ -8,7 +8,11 @@
 #include <climits>
 #include <deque>
 #include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <list>
+#include <map>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -30,6 +34,8 @@ struct Files {
     std::string root;
     std::list<OpenFile> open;
     std::list<Image> images;
+    // What the flash holds of the files whose new content is only in memory. The keys are paths on the host machine.
+    std::map<std::string, std::string> unsynced;
 } state;
 
 // Converts an error number of the host machine to a negative one of the target. Up to 34, the numbers are the same on
@@ -106,11 +112,26 @@ int host_open_flags(u32 flags)
     return host;
 }
 
+// Called before a file is opened for writing.
+void note_flash_content(const std::string &host, bool is_synced)
+{
+    if (is_synced) {
+        state.unsynced.erase(host);
+        return;
+    }
+    std::ifstream old;
+    if (std::filesystem::is_regular_file(host))
+        old.open(host, std::ios::binary);
+    state.unsynced.try_emplace(host, std::istreambuf_iterator(old), std::istreambuf_iterator<char>());
+}
+
 int open_host_file(const char *path, u32 flags)
 {
     std::string host;
     if (const int refused = resolve_path(path, !(flags & T_O_NOFOLLOW), host))
         return refused;
+    if (flags & (T_O_WRONLY | T_O_RDWR))
+        note_flash_content(host, flags & T_O_SYNC);
     const int fd = open(host.c_str(), host_open_flags(flags), 0600);
     return fd < 0 ? convert_host_errno(errno) : fd;
 }
@@ -142,8 +163,11 @@ File *file_open(const char *path, u32 flags, int *error)
 s64 file_read(File *file, void *to, std::size_t length)
 {
     might_sleep("file_read");
+    if (detail::should_fail(&Faults::file_read))
+        return -T_EIO;
 
-    const ssize_t n = pread(file->host, to, length, off_t(file->position));
+    constexpr std::size_t page = 4096;
+    const ssize_t n = pread(file->host, to, std::min(length, page), off_t(file->position));
     if (n < 0)
         return convert_host_errno(errno);
     file->position += u64(n);
@@ -187,6 +211,13 @@ int file_close(File *file)
     const int result = close(file->host) ? convert_host_errno(errno) : 0;
     state.open.erase(open);
     return kernel().faults.file_close ? -T_EIO : result;
+}
+
+void lose_unsynced_writes()
+{
+    for (const auto &[path, old] : state.unsynced)
+        std::ofstream(path, std::ios::binary) << old;
+    state.unsynced.clear();
 }
 
 int request_firmware(const Firmware **firmware, const char *name, Device *)

@@ -382,10 +382,10 @@ u8 *Slot::find_dma_memory(u32 bus, std::size_t size, Dma direction) const
     u8 *start = block->start + (bus - arena::bus_address(block->start));
     if (block->kind == arena::Kind::Coherent)
         return block->card == &dev && std::size_t(start - block->start) + size <= block->size ? start : nullptr;
-    for (const Mapping *m = block->mappings; m; m = m->next)
+    for (Mapping *m = block->mappings; m; m = m->next)
         if (m->card == &dev && allows_direction(*m, direction) && bus >= m->bus &&
             u64(bus) + size <= u64(m->bus) + m->size)
-            return start;
+            return m->copy.data() + (bus - m->bus);
     return nullptr;
 }
 
@@ -445,7 +445,9 @@ u32 dma_map(PciDev *dev, void *address, std::size_t size, Dma direction)
                .bus = arena::bus_address(start),
                .size = u32(size),
                .direction = direction,
-               .origin = origin};
+               .origin = origin,
+               .copy = std::move(mapping.copy)}; // keeps the memory of an earlier copy
+    mapping.copy.assign(start, start + size);
     block->mappings = &mapping;
     change_mapping_count(direction, 1);
     return mapping.bus;
@@ -468,6 +470,8 @@ void dma_unmap(PciDev *dev, u32 bus, std::size_t size, Dma direction)
         Mapping &mapping = **link;
         if (mapping.bus != bus || mapping.size != size || mapping.direction != direction || mapping.card != dev)
             continue;
+        if (direction != Dma::ToDevice)
+            std::memcpy(block->start + (bus - arena::bus_address(block->start)), mapping.copy.data(), size);
         *link = mapping.next;
         pci.free.push(mapping);
         change_mapping_count(direction, -1u);

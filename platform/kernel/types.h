@@ -45,4 +45,5 @@ constexpr u32 T_O_RDWR = 0x2;
 constexpr u32 T_O_NONBLOCK = 0x80;
 constexpr u32 T_O_CREAT = 0x100;
 constexpr u32 T_O_TRUNC = 0x200;
+constexpr u32 T_O_SYNC = 0x4010;
 constexpr u32 T_O_NOFOLLOW = 0x20000;

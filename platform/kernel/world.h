@@ -56,7 +56,7 @@ struct WirelessEvent {
 // Faults that a test injects. A number makes the n-th use of a service fail, counted from now on (1: the next use, 0:
 // none). A bool makes every use of its service fail while it is true.
 struct Faults {
-    u64 allocation = 0, mapping = 0, file_write = 0, thread = 0;
+    u64 allocation = 0, mapping = 0, file_read = 0, file_write = 0, thread = 0;
     u64 consecutive_failures = 1; // number of uses that fail in a row, beginning with the n-th
     bool file_close = false, dma_mask = false, module_reference = false, register_netdev = false, irq = false;
     // Numbers of allocations and mappings since a test has last cleared these fields. A sweep reads them to find out

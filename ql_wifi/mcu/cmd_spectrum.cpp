@@ -9,6 +9,8 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <utility>
+
 static constexpr const char *kPaths[SPECTRUM_FILE_NUM] = {"/tmp/WifiSpectrum_IQ.txt", "/tmp/WifiSpectrum_LNA_LPF.txt"};
 enum : u8 { SAMPLES = 0, GAINS = 1 }; // index of SPECTRUM_CAPTURE::File
 
@@ -81,14 +83,17 @@ CAPTURE_STATE QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd)
 
 // --- writing the samples to files -------------------------------------------------------------------------------
 
-// Closes both files, if they are open. Fails if the last data of a file could not be written. The files are closed even
-// then.
+// Closes both files, if they are open. If the command thread is writing a packet, waits for its end. Later packets are
+// refused. Fails if the last data of a file could not be written. The files are closed even then.
 static Status close_capture_files(SPECTRUM_CAPTURE &capture)
 {
+    constexpr u32 poll_ms = 10;
     Status status = STATUS_OK;
     for (u32 i = 0; i < SPECTRUM_FILE_NUM; i++) {
-        const int error = capture.File[i] ? VsmpOSFileClose(capture.File[i]) : 0;
-        capture.File[i] = nullptr;
+        kern::File *file = std::exchange(capture.File[i], nullptr);
+        while (capture.IsWriting)
+            msleep(poll_ms);
+        const int error = file ? VsmpOSFileClose(file) : 0;
         if (error) {
             LOG(LOG_ANY, LOG_ERROR, "--> Error %d closing %s", -error, kPaths[i]);
             status = STATUS_FAIL;
@@ -97,10 +102,8 @@ static Status close_capture_files(SPECTRUM_CAPTURE &capture)
     return status;
 }
 
-// Ends a capture that has failed, so that the next capture begins with its first packet.
 static Status abort_capture(SPECTRUM_CAPTURE &capture)
 {
-    capture.DataCounter = 0;
     ignore_failure(close_capture_files(capture)); // the capture has failed in any case
     return STATUS_FAIL;
 }
@@ -119,9 +122,10 @@ static Status open_capture_files(SPECTRUM_CAPTURE &capture)
 
 static Status dump_capture_to_files(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 wait_ms = 5000;
+    constexpr u32 longest_gap_ms = 5000; // after this time without a new packet, the dump has failed
     SPECTRUM_CAPTURE &capture = pAd->Spectrum;
     completion_init(capture.Done);
+    capture.DataCounter = 0;
     capture.WriteFailed = 0;
     Get_Icap_WifiSpec_Capture_Node_Info(pAd);
     if (open_capture_files(capture) != STATUS_OK)
@@ -129,8 +133,12 @@ static Status dump_capture_to_files(VSMP_ADAPTER *pAd)
     // If this command fails, no samples will come.
     if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK)
         return abort_capture(capture);
-    if (wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(wait_ms)))
-        return capture.Status ? STATUS_FAIL : STATUS_OK;
+    u32 packets;
+    do {
+        packets = capture.DataCounter;
+        if (wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(longest_gap_ms)))
+            return capture.Status ? STATUS_FAIL : STATUS_OK;
+    } while (capture.DataCounter != packets);
     LOG(LOG_ANY, LOG_ERROR, "Dump data timeout");
     return abort_capture(capture);
 }
@@ -193,8 +201,11 @@ static void store_sample_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
             capture.DataCounter);
         return;
     }
-    if (const SampleForm *form = sample_format_of(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
+    if (const SampleForm *form = sample_format_of(Get_Icap_WifiSpec_Capture_Node_Info(pAd))) {
+        capture.IsWriting = TRUE;
         write_capture_samples(capture, *form, packet);
+        capture.IsWriting = FALSE;
+    }
     if (++capture.DataCounter < packet_num)
         return;
 

@@ -32,7 +32,8 @@ struct SPECTRUM_CAPTURE {
     kern::File *File[SPECTRUM_FILE_NUM]; // files for samples and gains; null: not open
     u8 DataCounter;                      // sample packets received in the current dump; a dump consists of 128 packets
     u8 WriteFailed;
-    u32 Status; // result of the last complete dump; 0: all packets were written without an error
+    u8 IsWriting; // TRUE while the command thread writes a packet to the files
+    u32 Status;   // result of the last complete dump; 0: all packets were written without an error
     Completion Done;
 };
 

@@ -73,6 +73,28 @@ TEST_F(FwEventPayload, FailedSpectrumCaptureClosesItsFiles)
     EXPECT_EQ(nullptr, pAd->Spectrum.File[0]);
 }
 
+// A board that logs each sample to a serial console needs much longer than 5 s for the 128 packets. Only if a single
+// packet takes that long, the dump fails, and its files are closed after the packet.
+TEST(SpectrumCapture, SlowDumpSucceedsWhilePacketsArrive)
+{
+    u32 packet_ms = 0, samples = 0;
+    OneCard card({.debug = LOG_TRACE, .console = [&](std::string_view text) {
+                      if (text.find("Dump 1-way") != text.npos && ++samples % 256 == 100)
+                          kern::msleep(packet_ms);
+                  }});
+    card.open("vn0");
+    card.qchip.poke(FwEventPayload::NODE, 12);
+    const struct {
+        u32 packet_ms;
+        int result;
+    } cases[] = {{100, 0}, {6000, 1}};
+    for (const auto &c : cases) {
+        packet_ms = c.packet_ms;
+        EXPECT_EQ(c.result, QlCmdWifiSpectrumRawDataProc(card.pAd)) << packet_ms;
+        EXPECT_EQ(nullptr, card.pAd->Spectrum.File[0]);
+    }
+}
+
 TEST_F(FwEventPayload, SpectrumCaptureEndsWhenItsStatusIsDone)
 {
     constexpr u32 control = 0x810C00B8;

@@ -36,11 +36,19 @@ void VsmpOSFileSeek(kern::File *file, s32 position) { kern::file_seek(file, posi
 
 s32 VsmpOSFileRead(kern::File *file, void *buf, u32 len)
 {
-    const s64 bytes = kern::file_read(file, buf, len);
-    if (bytes >= 0)
-        return s32(bytes);
-    LOG(LOG_OS, LOG_ERROR, "no file read method\n");
-    return -1;
+    u32 done = 0;
+    while (done < len) {
+        // In front of a bad part of the flash, the kernel returns fewer bytes. Only the next call reports the error.
+        const s64 bytes = kern::file_read(file, static_cast<u8 *>(buf) + done, len - done);
+        if (bytes < 0) {
+            LOG(LOG_OS, LOG_ERROR, bytes == -T_EIO ? "a part of the file can't be read\n" : "no file read method\n");
+            return -1;
+        }
+        if (bytes == 0)
+            break;
+        done += u32(bytes);
+    }
+    return s32(done);
 }
 
 s32 VsmpOSFileWrite(kern::File *file, const void *buf, u32 len) { return s32(kern::file_write(file, buf, len)); }

@@ -27,7 +27,8 @@ struct OS_FILE {
 int VsmpOSFileOpen(kern::File **, const char *path, u32 flags, u32 mode); // returns 0, or -T_* and a null file
 int VsmpOSFileClose(kern::File *); // returns 0 or -T_*. Some write errors are reported only here
 void VsmpOSFileSeek(kern::File *, s32 position);
-s32 VsmpOSFileRead(kern::File *, void *buf, u32 len); // returns the number of bytes, or -1
+// Reads len bytes, or fewer if the file ends before. Returns the number of bytes, or -1 if any of them can't be read.
+s32 VsmpOSFileRead(kern::File *, void *buf, u32 len);
 s32 VsmpOSFileWrite(kern::File *, const void *buf, u32 len);
 
 int os_file_open(OS_FILE *, const char *path, u32 flags, u32 mode); // returns 0 or -T_*

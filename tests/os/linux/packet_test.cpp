@@ -100,8 +100,8 @@ TEST_F(PacketTest, ReceiveBufferHoldsTheRequestedLength)
         u32 bus;
         u8 *fragment = VSMP_AllocateRxPacketBufferOnly(pAd, board.pci, length, FALSE, &data, &bus);
         ASSERT_EQ(fragment + RX_FRAG_HEADROOM, data);
-        std::memset(data, 0x55, length);
         linux_pci_unmap_single(board.pci, bus, length, OS_DMA_FROM_DEVICE);
+        std::memset(data, 0x55, length);
 
         NDIS_PACKET *pkt = kern::packet_wrap(fragment, rx_page_frag_size(length));
         kern::packet_reserve(pkt, RX_FRAG_HEADROOM);

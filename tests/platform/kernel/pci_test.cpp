@@ -155,7 +155,8 @@ TEST_F(Pci, EachSlotHasItsOwnInterruptLine)
     pci_unregister_driver(&driver);
 }
 
-// The card can access memory only while the driver has mapped it, and only in the direction of the mapping.
+// The card can access memory only while the driver has mapped it, and only in the direction of the mapping. What card
+// and driver write meanwhile is not exchanged before the end of the mapping.
 TEST_F(Pci, CardAccessesOnlyDmaMappedMemory)
 {
     Packet *p = packet_alloc(100);
@@ -172,7 +173,8 @@ TEST_F(Pci, CardAccessesOnlyDmaMappedMemory)
 
     const u32 from = dma_map(dev, p->data, 100, Dma::FromDevice);
     EXPECT_TRUE(card.writeMemory(from, "abc"));
-    EXPECT_EQ(0, std::memcmp(p->data, "abc45678", 8));
+    EXPECT_EQ(0, std::memcmp(p->data, "12345678", 8));
+    p->data[4] = 'x';
     EXPECT_EQ(1u, kernel.ledger().mapped_to);
     EXPECT_EQ(1u, kernel.ledger().mapped_from);
 
@@ -182,6 +184,7 @@ TEST_F(Pci, CardAccessesOnlyDmaMappedMemory)
 
     dma_unmap(dev, again, 4, Dma::ToDevice);
     dma_unmap(dev, from, 100, Dma::FromDevice);
+    EXPECT_EQ(0, std::memcmp(p->data, "abc45678", 8));
     EXPECT_FALSE(card.writeMemory(from, "abc"));
     packet_free(p);
 

@@ -66,11 +66,12 @@ static s32 read_and_close_file(OS_FILE *file, const char *caller, const char *pa
     return got;
 }
 
-// Writes the bytes at the offset, and keeps the rest of the file. True: all bytes were written.
+// Writes the bytes at the offset, and keeps the rest of the file. True: the flash holds all bytes, so that they survive
+// a power failure.
 static bool write_file_range(const char *caller, const char *path, const u8 *from, u32 offset, u32 length)
 {
     OS_FILE file;
-    if (open_file(&file, caller, path, T_O_WRONLY | T_O_CREAT) != 0)
+    if (open_file(&file, caller, path, T_O_WRONLY | T_O_CREAT | T_O_SYNC) != 0)
         return false;
     os_file_seek(&file, s32(offset));
     const s32 written = os_file_write(&file, from, length);

@@ -63,13 +63,15 @@ static s32 write_all(OS_FILE *file, const char *text, u32 len)
     return written == s32(len) ? 0 : written ? written : -T_EIO;
 }
 
-// Overwrites the rest of an older, longer text with empty lines.
+// Overwrites the rest of an older, longer text with empty lines. With T_O_SYNC, each write takes milliseconds, so the
+// lines are written in large pieces.
 static s32 overwrite_rest_with_newlines(OS_FILE *file, u64 len)
 {
-    constexpr char lines[] = "\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n";
+    char lines[256];
+    os_fill_mem(lines, sizeof lines, '\n');
     s32 failed = 0;
-    for (u64 at = len; at < file->size && !failed; at += sizeof lines - 1)
-        failed = write_all(file, lines, u32(std::min<u64>(file->size - at, sizeof lines - 1)));
+    for (u64 at = len; at < file->size && !failed; at += sizeof lines)
+        failed = write_all(file, lines, u32(std::min<u64>(file->size - at, sizeof lines)));
     return failed;
 }
 
@@ -77,7 +79,7 @@ static s32 overwrite_rest_with_newlines(OS_FILE *file, u64 len)
 Status write_profile(const char *path, const char *text, bool is_own)
 {
     OS_FILE file;
-    if (const Status status = open_file(&file, path, T_O_WRONLY | (is_own ? T_O_CREAT | T_O_NOFOLLOW : 0)))
+    if (const Status status = open_file(&file, path, T_O_WRONLY | (is_own ? T_O_CREAT | T_O_NOFOLLOW : T_O_SYNC)))
         return status;
 
     u32 len = u32(std::strlen(text));

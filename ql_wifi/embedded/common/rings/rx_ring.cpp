@@ -299,6 +299,16 @@ struct RxRingReader {
         return pRxBlk;
     }
 
+    // Loads the beginning of the next frame into the cache, if the chip has written the frame. The chip's index can run
+    // ahead of the frames. If the cache loaded a buffer too early, the driver would later read the old bytes, because
+    // linux_pci_unmap_single() discards no cache lines on the board's processor.
+    void prefetch_next_frame()
+    {
+        const RING_CELL &next = head();
+        if (word1(next) & DESC_DMADONE)
+            __builtin_prefetch(next.DmaBuf.AllocVa);
+    }
+
     void reset_rx_descriptor(u32 idx, u32 last_sec)
     {
         __atomic_store_n(&ring.Cell[idx].AllocVa->word1, last_sec | u32(data_size) << 16, __ATOMIC_RELAXED);
@@ -396,7 +406,7 @@ template <RingContent What>
     if (!pkt)
         return nullptr;
     if (*pRxPending && reader.frames)
-        __builtin_prefetch(reader.head().DmaBuf.AllocVa);
+        reader.prefetch_next_frame();
 
     AsicFillRxBlkAndPktProcess(pAd, *pRxBlk, pkt);
     if (!reader.frames || flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED))
@@ -503,7 +513,7 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
         if (!pkt)
             return nullptr;
         if (*pRxPending)
-            __builtin_prefetch(reader.head().DmaBuf.AllocVa);
+            reader.prefetch_next_frame();
         if (!rx_try_fast_path(pAd, pkt))
             return fill_rx_blk_from_descriptor(pAd, pRxBlk, pkt, desc);
     } while (--*left && is_rx_fast_path_on(pAd));

@@ -10,6 +10,7 @@
 
 #include "platform/chip/efuse.h"
 #include "platform/chip/firmware.h"
+#include "platform/kernel/file.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
@@ -412,6 +413,17 @@ TEST(EepromWriteBack, FailedFileWriteKeepsTheOldFile)
     EXPECT_EQ(card.loadedImage(), card.readStoreFile(BIN));
     for (const char *store : {"0", "5", "-1"})
         EXPECT_EQ(-T_EINVAL, card.set("vn0", std::string("bufferWriteBack=") + store));
+}
+
+TEST(EepromWriteBack, WrittenImageFileSurvivesPowerFailure)
+{
+    EepromCard card(4);
+    card.writeStoreFile(BIN, make_eeprom_image(0xAA));
+    card.open("vn0");
+    card.pAd->e2p_buffer[0x100] = 0x77;
+    EXPECT_EQ(0, card.set("vn0", "bufferWriteBack=4"));
+    kern::lose_unsynced_writes();
+    EXPECT_EQ(card.loadedImage(), card.readStoreFile(BIN));
 }
 
 TEST(EepromWriteBack, SerialWriteStopsAtTheEndOfTheDevice)

@@ -209,6 +209,18 @@ TEST_F(Profile, MissingOrDamagedProfileFailsTheOpen)
     }
 }
 
+// The security settings are in the second page of the file. Without them, the network would have no encryption.
+TEST_F(Profile, BadFlashPageFailsTheOpen)
+{
+    writeTextFile(SINGLE, "Default\nSSID=home\n" + std::string(4096, '\n') +
+                              "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n");
+    board.kernel.faults.file_read = 2;
+    EXPECT_NE(0, board.open("vn0"));
+    EXPECT_TRUE(board.kernel.logged("a part of the file can't be read"));
+    ASSERT_EQ(0, board.open("vn0")) << "the next attempt can read the page";
+    EXPECT_EQ(AKM_WPA2PSK, bss(0).SecConfig.AuthMode);
+}
+
 // A user may write the profile with CRLF line ends, with blanks before and behind values, and with numbered keys such
 // as SSID1.
 TEST_F(Profile, SingleFileMayHaveCrlfAndSpaces)

@@ -9,6 +9,8 @@
 #include "ql_wifi/embedded/common/wps/wsc_xml.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 
+#include "platform/kernel/file.h"
+
 #include <filesystem>
 #include <fstream>
 
@@ -381,7 +383,8 @@ TEST(WpsProfile, NewSettingsWaitForChannelSwitchAfterRadar)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The access point generates the key during WPS. The station can join with this key at once, and after a restart.
+// The access point generates the key during WPS. The station can join with this key at once, and after a restart, even
+// if the user has simply unplugged the router.
 TEST(WpsProfile, GeneratedKeySurvivesRestart)
 {
     Testbed testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID=a;b;c;fresh\n"
@@ -404,6 +407,7 @@ TEST(WpsProfile, GeneratedKeySurvivesRestart)
 
     for (const char *device : {"vn3", "vn2", "vn1", "vn0"})
         testbed.close(device);
+    kern::lose_unsynced_writes();
     for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
         ASSERT_EQ(0, testbed.open(device));
     EXPECT_TRUE(phone.join("home")) << "with the same key";
