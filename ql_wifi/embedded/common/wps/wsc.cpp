@@ -255,7 +255,6 @@ void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
     WSC_DEV_INFO &self = wsc->RegData.SelfInfo;
     const auto put = [](u8(&field)[2], u16 value) { os_move_mem(field, be16(value).byte, sizeof field); };
 
-    wsc->WscActionMode = 0;
     os_move_mem(self.Uuid, wsc->Wsc_Uuid_E, sizeof self.Uuid);
     os_move_mem(self.MacAddr, own.if_addr, ADDR_LEN);
     set_default_device_info(wsc, apidx);
@@ -311,14 +310,14 @@ void WscApplyPendingSettings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
 {
-    stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    end_external_registrar_exchange(wsc);
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
     WscApplyPendingSettings(pAd, wsc);
     clear_wps_window(wsc);
     abort_wps_exchange(pAd, wsc);
     allow_link_reconnect(pAd, wsc);
-    wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
+    wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;
     const u32 status = wsc->WscStatus;

@@ -189,10 +189,8 @@ static bool Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
         return false;
     }
     wsc->WscMode = mode;
-    if (mode == WSC_PBC_MODE) {
+    if (mode == WSC_PBC_MODE)
         wsc->WscPinCode = 0;
-        WscGetRegDataPIN(wsc, 0, 8);
-    }
     log_wps_setting(pAd, "WscMode", "WscMode", mode);
     return true;
 }
@@ -235,7 +233,6 @@ static bool Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
     wsc->WscPinCode = wsc->WscLastPinCode = pin;
     wsc->WscPinFailed = FALSE;
     wsc->WscPinCodeLen = len == short_len ? short_len : long_len;
-    WscGetRegDataPIN(wsc, pin, wsc->WscPinCodeLen);
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_WscPinCode_Proc\n", a);
     return true;

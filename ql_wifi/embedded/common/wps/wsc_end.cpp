@@ -15,11 +15,26 @@
 void end_external_registrar_exchange(WSC_CTRL *wsc)
 {
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    if (!wsc->bUPnPExchangeActive) // role and state belong to an exchange with a station, or to none
+        return;
     wsc->bUPnPExchangeActive = FALSE;
+    wsc->WscActionMode = 0;
+    wsc->WscState = WSC_STATE_OFF;
+}
+
+void begin_wps_exchange(WSC_CTRL *wsc, u32 role)
+{
+    stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
+    wsc->RegistrarID = 0;
+    wsc->M2DAckBalance = 0;
+    wsc->RelayedMsgType = 0;
+    wsc->WscActionMode = role;
 }
 
 void clear_wps_exchange(WSC_CTRL *wsc)
 {
+    if (!has_external_registrar(*wsc))
+        wsc->WscActionMode = 0;
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
     stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
     wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;

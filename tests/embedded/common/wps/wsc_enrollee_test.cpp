@@ -436,3 +436,48 @@ TEST(WpsRegistrar, ExternalRegistrarAdmitsStationToUnconfiguredNetwork)
     daemon.relayWpsMessages(laptop);
     EXPECT_TRUE(sta.finished);
 }
+
+// The external registrar knows the access point's PIN, and the user has pushed no button.
+TEST(WpsRegistrar, ExternalRegistrarConfiguresNewAccessPoint)
+{
+    WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin(),
+                   {.ssid = "new", .key = "a new passphrase"});
+    EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+    daemon.relayWpsMessages(laptop, 1);
+    EXPECT_TRUE(laptop.learned.has_value());
+}
+
+// An external registrar has received M1, and its user still has to type the access point's PIN. Meanwhile, a WPS window
+// ends, or the access point restarts. Or another registrar has fallen silent, and a station waits.
+TEST(WpsRegistrar, ExternalRegistrarContinuesAfterPause)
+{
+    const struct {
+        const char *what;
+        void (*happens)(WpsTestbed &, WpsDaemon &);
+    } cases[] = {
+        {"a window ends", [](WpsTestbed &testbed, WpsDaemon &) { testbed.wait(121'000); }},
+        {"restart", [](WpsTestbed &testbed, WpsDaemon &) { testbed.runSetCommands({"Channel=6"}); }},
+        {"another registrar",
+         [](WpsTestbed &testbed, WpsDaemon &daemon) {
+             WpsPeer silent(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
+             silent.quirks.silent_from = 4;
+             daemon.relayWpsMessages(silent, 1);
+             testbed.runWpsEnrollee("phone", "", 99, 300);
+             EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+         }},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        testbed.startPushButton();
+        EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+        testbed.wait(100);
+        c.happens(testbed, daemon);
+        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
+        daemon.relayWpsMessages(laptop, 1);
+        EXPECT_TRUE(laptop.learned);
+    }
+}
