@@ -44,7 +44,7 @@ void WscUpdateBeacon(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (is_link(*wsc))
         return;
-    const WSC_SELECTED own{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
+    const WSC_SELECTED own{.DevPwdId = is_pbc_window_open(*wsc) ? WSC_DPID_PBC : WSC_DPID_PIN,
                            .ConfigMethods = wsc->WscConfigMethods};
     WscUpdateApElements(pAd, wsc_interface_index(*wsc),
                         announces_daemon_registrar(*wsc) ? &wsc->SelectedByDaemon
@@ -77,11 +77,12 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
     }
+    if (!wsc->bConfWithoutTrigger) // otherwise, the user may just have set the mode for the next window
+        wsc->WscMode = WSC_PIN_MODE;
     close_wps_window(pAd, wsc);
     abort_wps_exchange(pAd, wsc);
     if (!(wsc->WscConfMode & WSC_PROXY))
         wsc->WscState = WSC_STATE_OFF;
-    wsc->WscMode = WSC_PIN_MODE;
     wsc->WscStatus = WSC_STATUS_IDLE;
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);

@@ -257,8 +257,6 @@ bool WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
         LOG(LOG_CFG, LOG_TRACE, "WscGetConfForUpnp:: WPS is disabled.\n");
         return false;
     }
-    if (!wsc->bWscTrigger) // no window is open, so no push button was pressed
-        wsc->WscMode = WSC_PIN_MODE;
     if (from_daemon)
         WscStop(pAd, FALSE, wsc);
     else

@@ -74,8 +74,8 @@ void WscGetRegDataPIN(WSC_CTRL *wsc, u32 pin, u8 len)
 
 bool accepts_pbc_registrar(const WSC_CTRL &wsc)
 {
-    return wsc.bWscTrigger && wsc.WscMode == WSC_PBC_MODE &&
-           (is_link(wsc) || wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED);
+    return is_pbc_window_open(wsc) &&
+           (is_link(wsc) || (has_external_registrar(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED));
 }
 
 void set_required_registrar_pin(WSC_CTRL *wsc)

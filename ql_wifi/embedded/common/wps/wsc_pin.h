@@ -20,9 +20,9 @@ void generate_own_pin(VSMP_ADAPTER *, WSC_CTRL *); // generates a new PIN of the
 // zeros. WscPinCode, the PIN that the user has entered for a station, does not change.
 void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
 
-// True: a registrar may configure the interface without the interface's PIN, because the push button was pressed. This
-// is never true for a configured BSS. A registrar may read and change the network settings of a BSS, and the push
-// button of a configured BSS is only meant to admit stations.
+// True: our registrar may configure the interface without the interface's PIN, because the push button was pressed.
+// A BSS only accepts this from an external registrar, and only while the BSS is unconfigured. A registrar on the air
+// could be any device in range, and may read and change the network settings.
 bool accepts_pbc_registrar(const WSC_CTRL &);
 // Sets the PIN that a registrar has to know: the PIN of the interface, or zeros if the push button is enough.
 void set_required_registrar_pin(WSC_CTRL *);

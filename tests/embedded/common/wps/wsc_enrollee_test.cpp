@@ -312,18 +312,21 @@ TEST(WpsEnrollee, StationWithoutWepKeyGetsNoDataDespiteWpsElement)
 }
 
 // --- registrars ------------------------------------------------------------------------------------------------------
-// In a configured network, the push button is only for stations that join. A registrar can read and change all
-// settings, so it must prove that it knows the access point's own PIN.
+// On the air, the push button is only for stations that join. A registrar can read and change all settings, so it must
+// prove that it knows the access point's own PIN. The network may be unconfigured (1) or configured (2).
 TEST(WpsRegistrar, RegistrarWithoutPinIsRefusedDespitePushButton)
 {
-    WpsTestbed testbed;
-    // zeros are the device password of the push button
-    for (const char *zeros : {"00000000", "0000"})
-        EXPECT_NE(0, testbed.set("vn0", std::string("WscVendorPinCode=") + zeros));
-    testbed.startPushButton();
-    EXPECT_FALSE(testbed.runWpsRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
-    testbed.wait(3000);
-    EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
+    for (const char *status : {"1", "2"}) {
+        SCOPED_TRACE(status);
+        WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=" + std::string(status) + "\n"));
+        // zeros are the device password of the push button
+        for (const char *zeros : {"00000000", "0000"})
+            EXPECT_NE(0, testbed.set("vn0", std::string("WscVendorPinCode=") + zeros));
+        testbed.startPushButton();
+        EXPECT_FALSE(testbed.runWpsRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
+        testbed.wait(3000);
+        EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
+    }
 }
 
 // In M1 the access point requests its PIN from a registrar. It must do so during a push-button window, and after a

@@ -220,6 +220,17 @@ TEST(WpsStranger, AttackReachesNothing)
     }
 }
 
+// The user opens a push button window with two commands. Between them, the stranger sends M2 as a registrar.
+TEST(WpsStranger, PushButtonWindowOpensDespiteM2BetweenCommands)
+{
+    StrangerTestbed testbed(NO_WINDOW);
+    testbed.takeStep(AS_REGISTRAR);
+    testbed.runSetCommands({"WscMode=2"});
+    testbed.takeStep(FORGED | M2);
+    testbed.runSetCommands({"WscGetConf=1"});
+    EXPECT_TRUE(testbed.runWpsEnrollee("phone", "").learned);
+}
+
 // The user has selected an external registrar. Its M8 for a phone arrives only after the stranger has taken the phone's
 // place. The stranger's DONE must not end the announcement of the registrar, or report success.
 TEST(WpsStranger, LateM8OfExternalRegistrarIsNotRelayed)
