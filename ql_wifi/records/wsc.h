@@ -294,6 +294,7 @@ struct WSC_CARD_STATE {
     // client links begin at WSC_PROFILE_FIRST_LINK.
     u32 WriteWscCfgToDatFile;
     WSC_PEER_LIST WscPBCStations; // stations that request WPS by push button, 4 at most
+    u32 DisclosedPins[8];         // disclosed PINs of earlier WPS windows, newest first. 0: no PIN
     // 1: at the last check, several stations had requested WPS by push button, so none of them may begin
     u8 WscPBCOverlap;
     // Two messages of the WPS task: the waiting message, then the message that the task handles. Null: WPS messages are

@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -224,12 +223,8 @@ static bool Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return false;
     }
-    // The new PIN replaces WscLastPinCode of this interface. If the last PIN was disclosed (WscPinFailed), all BSSs
-    // with the same last PIN are marked, so that this PIN is still refused.
-    if (wsc->WscPinFailed)
-        for_each_wsc_bss([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
-            other->WscPinFailed |= other->WscLastPinCode == told;
-        });
+    if (wsc->WscPinFailed) // the new PIN replaces WscLastPinCode, but the disclosed PIN is still refused
+        remember_disclosed_pin(pAd, wsc->WscLastPinCode);
     wsc->WscPinCode = wsc->WscLastPinCode = pin;
     wsc->WscPinFailed = FALSE;
     wsc->WscPinCodeLen = len == short_len ? short_len : long_len;

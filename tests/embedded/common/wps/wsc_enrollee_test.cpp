@@ -91,6 +91,8 @@ static void expect_disclosed_pin_refused(WpsTestbed &&testbed, const char *secon
     // The user sets a new PIN, but only on the first band.
     testbed.runSetCommands({"WscPinCode=22222220"});
     EXPECT_FALSE(air::joinByWps(testbed.station("thief"), "five", WpsTestbed::PIN));
+    testbed.runSetCommands({"WscPinCode=22222220"}, second);
+    EXPECT_NE(0, testbed.set(second, std::string("WscPinCode=") + WpsTestbed::PIN)) << "nor after another PIN";
 }
 TEST(WpsEnrollee, PinDisclosedOnOneBandIsRefusedOnBoth)
 {
