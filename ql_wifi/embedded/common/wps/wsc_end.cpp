@@ -119,9 +119,12 @@ bool WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
     WSC_CTRL &wsc = link.WscControl;
     LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
+    const bool tries_again = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // until the WPS window closes
+    if (tries_again) // the link prefers another access point of the same network
+        os_move_mem(link.LastFailedBssid, link.MlmeAux.Bssid, ADDR_LEN);
     if (link.Enable)
         disconnect_link_for_rejoin(pAd, link);
-    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // the link tries again until the WPS window closes
+    if (tries_again) {
         wsc.WscStatus = WSC_STATUS_TRIGGERED;
         wsc.bWscTrigger = TRUE;
     }

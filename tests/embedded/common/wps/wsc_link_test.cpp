@@ -139,6 +139,24 @@ TEST(WpsLink, PinExchangeJoinsConfiguredSsid)
     testbed.expectTrafficBothWays();
 }
 
+// Another access point has the same name and a stronger signal, but not the PIN. The link must still find the registrar
+// that has the PIN.
+TEST(WpsLink, LinkFindsRegistrarDespiteAccessPointWithWrongPin)
+{
+    WpsLinkTestbed testbed("12345670", "home");
+    WpsPeer wrong(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "99999995",
+                  {.ssid = "home", .key = "his own key"});
+    air::RootAp other(testbed.air, {2, 0, 0, 0, 0, 1}, 36,
+                      {.ssid = "home", .passphrase = "his own key", .more_elements = buildWpsBeaconElement(wrong)},
+                      -30);
+    other.answer = [&](auto eapol) { return wrong.answer(eapol); };
+    for (const char *command : {"WscVendorPinCode=12345670", "ApCliWscSsid=home", "WscMode=1", "WscGetConf=1"})
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    testbed.wait(60'000);
+    EXPECT_FALSE(wrong.receivedMessages.empty());
+    EXPECT_TRUE(testbed.partner.finished);
+}
+
 TEST(WpsLink, LinkJoinsThoughEachMessageIsLostOnce)
 {
     WpsLinkTestbed testbed("12345670");
