@@ -309,6 +309,17 @@ WpsPeer::Answer WpsPeer::buildAnswer(u8 type)
     return last_answer;
 }
 
+Bytes WpsPeer::forgeMessage(u8 type, const Bytes &heard)
+{
+    last_heard = heard;
+    for (Bytes *key : {&pke, &pkr})
+        key->resize(192);
+    for (Bytes *nonce : {&enrollee_nonce, &registrar_nonce, &own_nonces[0], &own_nonces[1], &wrap_key})
+        nonce->resize(16);
+    auth_key.resize(32);
+    return buildWscPacket(buildAnswer(type));
+}
+
 WpsPeer::Answer WpsPeer::answerWithNack(u16 why, const std::string &text)
 {
     error = why;

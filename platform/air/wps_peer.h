@@ -49,6 +49,9 @@ class WpsPeer {
 
     Bytes startExchange();                   // resets the exchange, and returns the EAPOL-Start of a station
     Bytes answer(std::span<const u8> eapol); // returns the answer to an EAPOL frame, or nothing
+    // Returns an EAPOL frame with any message, by its type in the standard. Its authenticator also covers "heard", a
+    // message of the other peer. Before M1 or M2 of this peer, keys and nonces are zeros.
+    Bytes forgeMessage(u8 type, const Bytes &heard);
 
     // Numbers of the received messages: 1 to 8 for M1 to M8, 9 WSC_ACK, 10 WSC_NACK, 11 WSC_Done.
     std::vector<u8> receivedMessages;

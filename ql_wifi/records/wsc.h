@@ -126,11 +126,8 @@ struct WSC_REG_DATA { // Data of one WPS exchange: device information, nonces, k
     u8 EnrolleeNonce[WSC_NONCE_LEN], RegistrarNonce[WSC_NONCE_LEN], SelfNonce[WSC_NONCE_LEN];
     u8 Psk1[16], Psk2[16];
     u8 EHash1[32], EHash2[32];
-    // Our own secret nonces. If the interface is the registrar, M5 and M7 overwrite them with the enrollee's secret
-    // nonces.
-    u8 Es1[WSC_NONCE_LEN], Es2[WSC_NONCE_LEN];
+    u8 Es1[WSC_NONCE_LEN], Es2[WSC_NONCE_LEN]; // our own secret nonces
     u8 RHash1[32], RHash2[32];
-    u8 Rs1[WSC_NONCE_LEN], Rs2[WSC_NONCE_LEN];
 };
 
 struct NDIS_802_11_SSID {
@@ -216,8 +213,8 @@ struct WSC_CTRL {
 
     // State of the WPS window and of the current WPS exchange.
     u32 WscStatus, WscState;
-    // Role in which the last message was handled: WSC_ENROLLEE, WSC_PROXY or WSC_REGISTRAR. 0: no message was handled
-    // yet.
+    // Our role in the current WPS exchange: WSC_ENROLLEE, WSC_PROXY or WSC_REGISTRAR. 0: there is no exchange, or the
+    // peer has not sent its identity yet.
     u32 WscActionMode;
     u8 bWscTrigger; // 1: the WPS window is open, unless WscConfMode is 0
     u8 bConfWithoutTrigger, WscPinFailed;
@@ -227,9 +224,11 @@ struct WSC_CTRL {
     // MAC address of the peer in the WPS exchange. Before an exchange, this may be the station that an external
     // registrar waits for. Zeros: there is no peer.
     u8 EntryAddr[ADDR_LEN];
+    // WscUseUPnP: 1 if the daemon passes the messages of our registrar on. Only valid in the role WSC_ENROLLEE.
     u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;
     u8 bUPnPExchangeActive, bUPnPMsgTimerRunning, bUPnPMsgTimerPending;
     u32 RegistrarID;
+    u8 RelayedMsgType; // type of the last message that an external registrar has sent to the station. 0: none yet
     VSMP_TIMER UPnPMsgTimer;
     u8 EapolTimerRunning, EapolTimerPending;
     VSMP_TIMER EapolTimer;
@@ -295,6 +294,7 @@ struct WSC_CARD_STATE {
     // client links begin at WSC_PROFILE_FIRST_LINK.
     u32 WriteWscCfgToDatFile;
     WSC_PEER_LIST WscPBCStations; // stations that request WPS by push button, 4 at most
+    u32 DisclosedPins[8];         // disclosed PINs of earlier WPS windows, newest first. 0: no PIN
     // 1: at the last check, several stations had requested WPS by push button, so none of them may begin
     u8 WscPBCOverlap;
     // Two messages of the WPS task: the waiting message, then the message that the task handles. Null: WPS messages are

@@ -114,9 +114,9 @@ void start_station_key_setup(AssocContext &j)
             LOG(LOG_SEC, LOG_TRACE, "ASSOC - IF(vn%d) This is a WPS Client.\n\n", j.wdev->func_idx);
             return;
         }
-        // 0: the station may begin a WPS exchange, which ends the handshake. 3 (both WSC_PEER_* bits): EAP frames of
-        // the station don't restart a running WPS exchange.
-        pEntry->WscPeer = pEntry->WscCapable ? 0 : 3;
+        // 0: the station may begin a WPS exchange, which ends the handshake. 1: EAPOL-Start of the station doesn't
+        // restart a running WPS exchange.
+        pEntry->WscPeer = !pEntry->WscCapable;
         detach_wps_peer(j.mbss->WscControl, pEntry->Addr);
         set_handshake_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);

@@ -44,7 +44,7 @@ void WscUpdateBeacon(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (is_link(*wsc))
         return;
-    const WSC_SELECTED own{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
+    const WSC_SELECTED own{.DevPwdId = is_pbc_window_open(*wsc) ? WSC_DPID_PBC : WSC_DPID_PIN,
                            .ConfigMethods = wsc->WscConfigMethods};
     WscUpdateApElements(pAd, wsc_interface_index(*wsc),
                         announces_daemon_registrar(*wsc) ? &wsc->SelectedByDaemon
@@ -77,11 +77,12 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
     }
+    if (!wsc->bConfWithoutTrigger) // otherwise, the user may just have set the mode for the next window
+        wsc->WscMode = WSC_PIN_MODE;
     close_wps_window(pAd, wsc);
     abort_wps_exchange(pAd, wsc);
     if (!(wsc->WscConfMode & WSC_PROXY))
         wsc->WscState = WSC_STATE_OFF;
-    wsc->WscMode = WSC_PIN_MODE;
     wsc->WscStatus = WSC_STATUS_IDLE;
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
@@ -255,7 +256,6 @@ void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
     WSC_DEV_INFO &self = wsc->RegData.SelfInfo;
     const auto put = [](u8(&field)[2], u16 value) { os_move_mem(field, be16(value).byte, sizeof field); };
 
-    wsc->WscActionMode = 0;
     os_move_mem(self.Uuid, wsc->Wsc_Uuid_E, sizeof self.Uuid);
     os_move_mem(self.MacAddr, own.if_addr, ADDR_LEN);
     set_default_device_info(wsc, apidx);
@@ -311,14 +311,14 @@ void WscApplyPendingSettings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
 {
-    stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    end_external_registrar_exchange(wsc);
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
     WscApplyPendingSettings(pAd, wsc);
     clear_wps_window(wsc);
     abort_wps_exchange(pAd, wsc);
     allow_link_reconnect(pAd, wsc);
-    wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
+    wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;
     const u32 status = wsc->WscStatus;

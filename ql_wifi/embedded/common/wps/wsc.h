@@ -74,7 +74,11 @@ inline bool awaits_enrollee(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.bWscTrigger && !wsc.bConfWithoutTrigger;
 }
-inline bool is_pbc_window_open(const WSC_CTRL &wsc) { return is_wps_window_open(wsc) && wsc.WscMode == WSC_PBC_MODE; }
+// True: the user has pressed the push button of this BSS or client link, and the WPS window is still open.
+inline bool is_pbc_window_open(const WSC_CTRL &wsc)
+{
+    return is_wps_window_open(wsc) && !wsc.bConfWithoutTrigger && wsc.WscMode == WSC_PBC_MODE;
+}
 inline bool announces_daemon_registrar(const WSC_CTRL &wsc) { return wsc.WscSelReg && !awaits_enrollee(wsc); }
 
 // False: WPS version 2 is switched off on this BSS, because its SSID is hidden or it uses no cipher but WEP and TKIP.

@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -189,10 +188,8 @@ static bool Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
         return false;
     }
     wsc->WscMode = mode;
-    if (mode == WSC_PBC_MODE) {
+    if (mode == WSC_PBC_MODE)
         wsc->WscPinCode = 0;
-        WscGetRegDataPIN(wsc, 0, 8);
-    }
     log_wps_setting(pAd, "WscMode", "WscMode", mode);
     return true;
 }
@@ -226,16 +223,11 @@ static bool Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return false;
     }
-    // The new PIN replaces WscLastPinCode of this interface. If the last PIN was disclosed (WscPinFailed), all BSSs
-    // with the same last PIN are marked, so that this PIN is still refused.
-    if (wsc->WscPinFailed)
-        for_each_wsc_bss([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
-            other->WscPinFailed |= other->WscLastPinCode == told;
-        });
+    if (wsc->WscPinFailed) // the new PIN replaces WscLastPinCode, but the disclosed PIN is still refused
+        remember_disclosed_pin(pAd, wsc->WscLastPinCode);
     wsc->WscPinCode = wsc->WscLastPinCode = pin;
     wsc->WscPinFailed = FALSE;
     wsc->WscPinCodeLen = len == short_len ? short_len : long_len;
-    WscGetRegDataPIN(wsc, pin, wsc->WscPinCodeLen);
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_WscPinCode_Proc\n", a);
     return true;

@@ -138,11 +138,8 @@ static void relay_message_to_station(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &e
     case WSC_MSG_M6:
     case WSC_MSG_M8:
         LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WscMsg(%d) from UPnP, eventID=0x%x!\n", msg_type, event_id);
-        break;
-    default:
-        LOG(LOG_CFG, LOG_TRACE, "Recv WscMsg(%d) from UPnP, request EventID=%d! drop it!\n", msg_type, event_id);
-        return;
     }
+    wsc.RelayedMsgType = msg_type;
     wsc.EapolRetryCount = 0; // counts the timeouts since the last new message
     WscSendMessage(pAd, &wsc, WSC_OPCODE_MSG, {elem.Msg, elem.MsgLen});
 }
@@ -167,6 +164,7 @@ static void relay_message_to_daemon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &el
     WSC_EVENT event{.type = WSC_OPCODE_UPNP_DATA, .flags = RELAYED, .peer = entry->Addr};
     switch (msg_type) {
     case WSC_MSG_M1:
+        wsc.WscActionMode = WSC_PROXY;
         wsc.WscState = WSC_STATE_SENT_M1;
         wsc.RegistrarID = 0; // any external registrar may respond
         [[fallthrough]];
@@ -184,13 +182,6 @@ static void relay_message_to_daemon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &el
         event.registrar_id = wsc.RegistrarID;
         WscSendUPnPMessage(pAd, wsc.EntryIfIdx, event, message);
         finish_relayed_wps(pAd, entry, wsc);
-        return;
-    case WSC_MSG_WSC_ACK:
-        LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WSC_ACK from EAP\n");
-        wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
-        return;
-    default:
-        LOG(LOG_CFG, LOG_TRACE, "Recv WSC Msg(%d) from EAP , it's impossible, drop it!\n", msg_type);
     }
 }
 
@@ -201,10 +192,6 @@ void WscEapApProxyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type, 
     LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction Enter!\n");
     LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction():pEntry=%p, ElemMsgType=%ld, MsgType=%d!\n", entry, elem->MsgType,
         msg_type);
-    if (wsc->WscActionMode != WSC_PROXY || (!is_from_daemon && !entry)) {
-        LOG(LOG_CFG, LOG_TRACE, "EarlyCheckFailed: gWscActionMode=%d, pEntry=%p!\n", wsc->WscActionMode, entry);
-        return;
-    }
     if (is_from_daemon)
         relay_message_to_station(pAd, *elem, msg_type, *wsc);
     else
@@ -270,8 +257,6 @@ bool WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
         LOG(LOG_CFG, LOG_TRACE, "WscGetConfForUpnp:: WPS is disabled.\n");
         return false;
     }
-    if (!wsc->bWscTrigger) // no window is open, so no push button was pressed
-        wsc->WscMode = WSC_PIN_MODE;
     if (from_daemon)
         WscStop(pAd, FALSE, wsc);
     else

@@ -15,11 +15,26 @@
 void end_external_registrar_exchange(WSC_CTRL *wsc)
 {
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    if (!wsc->bUPnPExchangeActive) // role and state belong to an exchange with a station, or to none
+        return;
     wsc->bUPnPExchangeActive = FALSE;
+    wsc->WscActionMode = 0;
+    wsc->WscState = WSC_STATE_OFF;
+}
+
+void begin_wps_exchange(WSC_CTRL *wsc, u32 role)
+{
+    stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
+    wsc->RegistrarID = 0;
+    wsc->M2DAckBalance = 0;
+    wsc->RelayedMsgType = 0;
+    wsc->WscActionMode = role;
 }
 
 void clear_wps_exchange(WSC_CTRL *wsc)
 {
+    if (!has_external_registrar(*wsc))
+        wsc->WscActionMode = 0;
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
     stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
     wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;
@@ -104,9 +119,12 @@ bool WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
     WSC_CTRL &wsc = link.WscControl;
     LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
+    const bool tries_again = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // until the WPS window closes
+    if (tries_again) // the link prefers another access point of the same network
+        os_move_mem(link.LastFailedBssid, link.MlmeAux.Bssid, ADDR_LEN);
     if (link.Enable)
         disconnect_link_for_rejoin(pAd, link);
-    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // the link tries again until the WPS window closes
+    if (tries_again) {
         wsc.WscStatus = WSC_STATUS_TRIGGERED;
         wsc.bWscTrigger = TRUE;
     }

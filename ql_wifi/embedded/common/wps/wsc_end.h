@@ -1,5 +1,5 @@
-// Functions that end a WPS exchange with one peer, or close the WPS window in which peers may begin an exchange. They
-// are called, for example, after the last message of an exchange, after a timeout, and when the user closes the WPS
+// Functions that begin or end a WPS exchange with one peer, or close the WPS window in which peers may begin an
+// exchange. Exchanges end, for example, after the last message, after a timeout, and when the user closes the WPS
 // window.
 #pragma once
 
@@ -8,7 +8,11 @@
 struct APCLI_ENTRY;
 struct VSMP_ADAPTER;
 
-// Clears the peer and the fragments of the WPS exchange, and stops EapolTimer and M2DTimer.
+// Sets our role in a new WPS exchange (WscActionMode), and clears what is left of a relay between a station and an
+// external registrar.
+void begin_wps_exchange(WSC_CTRL *, u32 role);
+// Clears the role, the peer and the fragments of the WPS exchange with a station or root access point, and stops
+// EapolTimer and M2DTimer. An external registrar that configures this access point may still continue.
 void clear_wps_exchange(WSC_CTRL *);
 // Ends the WPS exchange. A BSS also sends EAP-Failure to the station, and deauthenticates it. If the station has not
 // responded to M8 yet, the exchange ends as after a timeout: an unconfigured BSS applies the settings of M8, because
@@ -16,7 +20,8 @@ void clear_wps_exchange(WSC_CTRL *);
 void abort_wps_exchange(VSMP_ADAPTER *, WSC_CTRL *);
 // Ends the WPS exchange with a peer that is no longer in the station table.
 void handle_wps_peer_left(VSMP_ADAPTER *, WSC_CTRL *);
-void end_external_registrar_exchange(WSC_CTRL *); // ends the exchange with an external registrar
+// Ends the exchange in which an external registrar configures this access point, if it has begun with M2.
+void end_external_registrar_exchange(WSC_CTRL *);
 // True: M8, which contains the key, was sent to the station, and the station has not responded yet.
 bool awaits_response_to_m8(const WSC_CTRL &);
 // Clears the PIN of the WPS window. Also marks the PIN as disclosed (WscPinFailed) if a station may have learned it in

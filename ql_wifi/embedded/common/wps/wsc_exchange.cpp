@@ -15,7 +15,7 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
-// --- messages --------------------------------------------------------------------------------------------------------
+// --- roles -----------------------------------------------------------------------------------------------------------
 namespace {
 
 struct RECEIVED_MESSAGE {
@@ -26,58 +26,33 @@ struct RECEIVED_MESSAGE {
     MAC_TABLE_ENTRY *entry; // the sender. Null: the daemon
     WSC_CTRL *wsc;
 };
+using MESSAGE_HANDLER = void (*)(VSMP_ADAPTER *, const RECEIVED_MESSAGE &);
 
-// Handles a message. False: the message was ignored, and does not restart the timeout for the peer's response
-// (EapolTimer).
-using MESSAGE_HANDLER = bool (*)(VSMP_ADAPTER *, const RECEIVED_MESSAGE &);
-
-void handle_message_as_enrollee(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, u8 msg_type)
+void handle_as_enrollee(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
-    in.wsc->WscActionMode = WSC_ENROLLEE;
-    in.wsc->WscUseUPnP = in.from_daemon;
-    WscEapEnrolleeAction(pAd, in.elem, msg_type, in.entry, in.wsc);
+    WSC_CTRL &wsc = *in.wsc;
+    if (in.msg_type == WSC_MSG_M2) {
+        // Opens no WPS window while an external registrar is selected. The end of the window would remove this
+        // registrar from the beacons, and the registrar's station could no longer find the BSS for WPS.
+        if (!wsc.bWscTrigger && !wsc.WscSelReg)
+            WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
+        set_required_registrar_pin(&wsc);
+        LOG(LOG_CFG, LOG_TRACE, "(%d) the PIN is that of the interface\n", wsc.WscEnrolleePinCodeLen);
+    }
+    WscEapEnrolleeAction(pAd, in.elem, in.msg_type, in.entry, &wsc);
 }
 
-void handle_message_as_registrar(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void handle_as_registrar(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
-    in.wsc->WscActionMode = WSC_REGISTRAR;
-    if (in.entry)
-        WscEapRegistrarAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
+    WscEapRegistrarAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
 }
 
-void relay_message_as_proxy(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void relay_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
-    in.wsc->WscActionMode = WSC_PROXY;
     WscEapApProxyAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
 }
 
-bool disturbs_external_registrar_exchange(const RECEIVED_MESSAGE &in, const char *line)
-{
-    if (in.from_daemon || !in.wsc->bUPnPExchangeActive)
-        return false;
-    LOG(LOG_CFG, LOG_TRACE, line);
-    return true;
-}
-
-bool has_own_or_zero_nonce(const RECEIVED_MESSAGE &in, bool check_registrar_nonce)
-{
-    return WscCheckNonce(in.body, check_registrar_nonce, *in.wsc);
-}
-
-// Stores that a station has sent its identity in this exchange. False: the station has repeated its identity after M1,
-// and the frame is ignored.
-bool accept_first_identity(const RECEIVED_MESSAGE &in)
-{
-    if (!is_station(in.entry))
-        return true;
-    if (in.entry->WscPeer & WSC_PEER_SENT_IDENTITY && in.wsc->WscState >= WSC_STATE_SENT_M1) {
-        LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Already receive EAP_RSP(Identitry) from this STA, ignore it.\n");
-        return false;
-    }
-    in.entry->WscPeer |= WSC_PEER_SENT_IDENTITY;
-    return true;
-}
-
+// --- messages that begin or end an exchange --------------------------------------------------------------------------
 // Stops the timers that would begin or continue a WPA handshake with the peer during its WPS exchange.
 void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 {
@@ -86,17 +61,14 @@ void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
         VSMPCancelTimer(timer, nullptr);
 }
 
-bool handle_registrar_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void handle_registrar_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     const u32 roles = in.wsc->WscConfMode;
-    if (!accept_first_identity(in) ||
-        disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
-        !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
-        return true;
-    if (is_station(in.entry))
+    if (!(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
+        return;
+    if (in.entry)
         WscDelWPARetryTimer(in.entry);
-    handle_message_as_enrollee(pAd, in, WSC_MSG_EAP_RSP_ID);
-    return true;
+    WscEapEnrolleeAction(pAd, in.elem, WSC_MSG_EAP_RSP_ID, in.entry, in.wsc);
 }
 
 // Sets WscPBCOverlap if another station has also requested WPS by push button: it is then unclear which station the
@@ -122,161 +94,96 @@ void set_pbc_overlap_status(const VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: PBC Session Overlap!\n");
 }
 
-bool handle_enrollee_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void handle_enrollee_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (!accept_first_identity(in) ||
-        disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
-        return true;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
-    wsc.WscActionMode = WSC_REGISTRAR;
-    if (!is_station(in.entry))
-        return true;
     if (wsc.WscMode != WSC_PIN_MODE) {
         update_pbc_overlap(pAd, wsc);
-        if (pAd->WscPBCOverlap) {
-            set_pbc_overlap_status(pAd, wsc);
-            return true;
-        }
+        if (pAd->WscPBCOverlap)
+            return set_pbc_overlap_status(pAd, wsc);
     }
     if (!(wsc.WscConfMode & (WSC_REGISTRAR | WSC_PROXY)))
-        return true;
+        return;
     LOG(LOG_CFG, LOG_TRACE, "%s: pEntry->Addr=%pM\n", "WscEAPAction", in.entry->Addr);
-    stop_timer(wsc.M2DTimer, &wsc.M2DTimerRunning);
-    wsc.RegistrarID = 0;
-    wsc.M2DAckBalance = 0;
     WscDelWPARetryTimer(in.entry);
+    begin_wps_exchange(&wsc, wsc.WscConfMode & WSC_REGISTRAR ? WSC_REGISTRAR : WSC_PROXY);
     wsc.EapMsgRunning = TRUE;
     wsc.WscState = WSC_STATE_WAIT_M1;
     WscSendMessage(pAd, &wsc, WSC_OPCODE_START, {});
-    return true;
 }
 
-bool answer_identity_request(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void answer_identity_request(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Req/Identity from WPS AP or WCN\n");
     if (in.from_daemon) {
         if (wsc.WscConfMode == WSC_ENROLLEE)
-            handle_message_as_enrollee(pAd, in, WSC_MSG_WSC_START);
-        return true;
+            WscEapEnrolleeAction(pAd, in.elem, WSC_MSG_WSC_START, nullptr, &wsc);
+        return;
     }
     WscSendEapRspId(pAd, in.entry, &wsc);
     if (wsc.WscState < WSC_STATE_WAIT_M1 || wsc.WscState > WSC_STATE_SENT_DONE)
         wsc.WscState = WSC_STATE_WAIT_START;
-    return true;
 }
 
-bool handle_wsc_start(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void handle_wsc_start(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Req(Wsc_Start) from WPS AP\n");
     if (wsc.WscConfMode != WSC_ENROLLEE) {
         LOG(LOG_CFG, LOG_TRACE, "Ignore EAP_Req(Wsc_Start) from WPS AP\n");
-        return true;
+        return;
     }
-    handle_message_as_enrollee(pAd, in, WSC_MSG_WSC_START);
+    handle_as_enrollee(pAd, in);
     if (!wsc.EapolTimerRunning)
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
-    return true;
 }
 
-bool handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Failure also ends a successful WPS exchange
+void handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Failure also ends a successful WPS exchange
 {
     WSC_CTRL &wsc = *in.wsc;
     const u32 state = wsc.WscState;
     LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Fail from WPS AP\n");
     const bool is_done = state >= WSC_STATE_WAIT_EAPFAIL, has_begun_exchange = state >= 10 && state != WSC_STATE_RX_M2D;
     if (!is_done && !has_begun_exchange && state != WSC_STATE_READY)
-        return true;
+        return;
     if (!is_done)
         wsc.WscStatus = WSC_STATUS_FAIL;
     wsc.WscState = WSC_STATE_OFF;
     wsc.WscConfMode = 0;
-    if (!is_root_ap_entry(in.entry))
-        return true;
     clear_wps_exchange(&wsc);
     if (APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wsc_interface_index(wsc)]; link.Enable)
         disconnect_link_for_rejoin(pAd, link);
-    return true;
 }
 
-bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+// Handles M1 as registrar. If this access point refuses to admit the station (M2D), an external registrar may do so.
+void handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
-    WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_REGISTRAR) {
-        if (disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
-            return false;
-        handle_message_as_registrar(pAd, in);
-        if (wsc.WscState == WSC_STATE_OFF) // M1 was refused, and is not relayed to an external registrar either
-            return true;
-    }
+    const WSC_CTRL &wsc = *in.wsc;
+    handle_as_registrar(pAd, in);
     if (!(wsc.WscConfMode & WSC_PROXY)) {
         if (!wsc.bWscTrigger)
             LOG(LOG_CFG, LOG_TRACE, "WscTrigger is FALSE, ignore EAP M1.\n");
-    } else if (!in.from_daemon && (!wsc.bWscTrigger || wsc.WscState < WSC_STATE_SENT_M2)) {
-        relay_message_as_proxy(pAd, in);
+    } else if (wsc.WscState == WSC_STATE_SENT_M2D) {
+        relay_message(pAd, in);
     }
-    return true;
 }
 
-bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // handles M3, M5, M7 and Done
-{
-    const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && has_own_or_zero_nonce(in, true)) {
-        if (disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
-            return false;
-        handle_message_as_registrar(pAd, in);
-    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
-        relay_message_as_proxy(pAd, in); // the station's registrar is external: this access point has sent no M2
-    }
-    return true;
-}
-
-void open_wps_window_and_set_pin(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
-{
-    WSC_CTRL &wsc = *in.wsc;
-    // Opens no WPS window while an external registrar is selected. The end of the window would remove this registrar
-    // from the beacons, and the registrar's station could no longer find the BSS for WPS.
-    if (!wsc.bWscTrigger && !wsc.WscSelReg)
-        WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
-    set_required_registrar_pin(&wsc);
-    LOG(LOG_CFG, LOG_TRACE, "(%d) the PIN is that of the interface\n", wsc.WscEnrolleePinCodeLen);
-}
-
-bool handle_registrar_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // handles M2, M2D, M4, M6 and M8
-{
-    const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_ENROLLEE && has_own_or_zero_nonce(in, false)) {
-        if (in.msg_type == WSC_MSG_M2)
-            open_wps_window_and_set_pin(pAd, in);
-        if (disturbs_external_registrar_exchange(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
-            return false;
-        handle_message_as_enrollee(pAd, in, in.msg_type);
-    } else if (wsc.WscConfMode & WSC_PROXY && in.from_daemon) {
-        relay_message_as_proxy(pAd, in);
-    }
-    return true;
-}
-
-bool handle_wsc_ack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void handle_m2d_ack(VSMP_ADAPTER *, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "WscState: %d\n", wsc.WscState);
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && has_own_or_zero_nonce(in, true)) {
-        wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
-        wsc.WscState = WSC_STATE_M2D_ACKED;
-        wsc.EapMsgRunning = FALSE;
-        stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends the exchange if no registrar responds
-    } else if (wsc.WscConfMode & WSC_ENROLLEE && has_own_or_zero_nonce(in, false)) {
-        handle_message_as_enrollee(pAd, in, in.msg_type);
-    } else if (wsc.WscConfMode & WSC_PROXY) {
-        relay_message_as_proxy(pAd, in);
+    wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
+    if (!wsc.M2DTimerRunning || !WscCheckNonce(in.body, TRUE, wsc)) { // the M2D was that of an external registrar
+        LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WSC_ACK from EAP\n");
+        return;
     }
-    return true;
+    wsc.WscState = WSC_STATE_M2D_ACKED;
+    wsc.EapMsgRunning = FALSE;
+    stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends the exchange if no registrar responds
 }
 
-// --- NACK, and the table of all messages -----------------------------------------------------------------------------
 void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
@@ -299,8 +206,8 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     const u32 state = wsc->WscState;
     const bool has_wep =
         !is_link(*wsc) && pAd->ApCfg.MBSSID[wsc_interface_index(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
-    const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
-    if (awaits_enrollee(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == peer_uses_pin(*wsc)))
+    const bool is_from_enrollee = wsc->WscActionMode == WSC_REGISTRAR;
+    if (awaits_enrollee(*wsc) && (!is_from_enrollee || (wsc->WscMode == WSC_PBC_MODE) == peer_uses_pin(*wsc)))
         return; // the user has opened the WPS window for another station
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         discard_wps_pin(wsc);
@@ -318,19 +225,15 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
         wsc->WscStatus = WSC_STATUS_FAIL;
         return close_wps_window(pAd, wsc);
     }
-    if (state == WSC_STATE_OFF && wsc->RegData.SelfInfo.ConfigError)
+    // The peer confirms that we have aborted the exchange. The window stays open if another station can still use the
+    // user's PIN or push button, or if the user has selected an external registrar.
+    if (state == WSC_STATE_OFF && wsc->RegData.SelfInfo.ConfigError && !may_admit_enrollee(*wsc) && !wsc->WscSelReg)
         close_wps_window(pAd, wsc);
 }
 
-bool handle_wsc_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void handle_wsc_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (in.from_daemon) {
-        handle_daemon_nack(pAd, in);
-        return true;
-    }
-    if (!has_own_or_zero_nonce(in, false) && !has_own_or_zero_nonce(in, true))
-        return true;
     LOG(LOG_CFG, LOG_TRACE, "Receive NACK from WPS client.\n");
     apply_nack(pAd, &wsc, WscGetConfigErrFromNack(in.body));
     wsc.WscState = WSC_STATE_READY;
@@ -338,60 +241,139 @@ bool handle_wsc_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     if (is_root_ap_entry(in.entry)) { // the root access point ends the exchange with EAP-Failure
         WscSendNACK(pAd, &wsc);
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_FINAL_TIMEOUT_MS);
-        return true;
+        return;
     }
     WscSendEapFail(pAd, &wsc, TRUE);
     clear_wps_exchange(&wsc);
-    return true;
 }
 
-bool send_next_fragment(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
-{
-    if (in.entry)
-        WscSendEapFragData(pAd, in.wsc);
-    return true;
-}
+void send_next_fragment(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) { WscSendEapFragData(pAd, in.wsc); }
 
-struct ROW {
-    u8 msg_type;
-    MESSAGE_HANDLER handle_wps_message;
-};
-constexpr ROW kMessages[] = {
-    {WSC_MSG_WSC_FRAG_ACK, send_next_fragment},
-    {WSC_MSG_EAP_RSP_ID_REGISTRAR, handle_registrar_identity},
-    {WSC_MSG_EAP_RSP_ID_ENROLLEE, handle_enrollee_identity},
-    {WSC_MSG_EAP_REQ_ID, answer_identity_request},
-    {WSC_MSG_WSC_START, handle_wsc_start},
-    {WSC_MSG_EAP_FAIL, handle_eap_fail},
-    {WSC_MSG_M1, handle_m1},
-    {WSC_MSG_M2, handle_registrar_message},
-    {WSC_MSG_M2D, handle_registrar_message},
-    {WSC_MSG_M3, handle_enrollee_message},
-    {WSC_MSG_M4, handle_registrar_message},
-    {WSC_MSG_M5, handle_enrollee_message},
-    {WSC_MSG_M6, handle_registrar_message},
-    {WSC_MSG_M7, handle_enrollee_message},
-    {WSC_MSG_M8, handle_registrar_message},
-    {WSC_MSG_WSC_DONE, handle_enrollee_message},
-    {WSC_MSG_WSC_ACK, handle_wsc_ack},
-    {WSC_MSG_WSC_NACK, handle_wsc_nack},
-};
-
-bool handle_wps_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void refuse_unknown_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
-    for (const ROW &row : kMessages)
-        if (row.msg_type == in.msg_type)
-            return row.handle_wps_message(pAd, in);
     LOG(LOG_CFG, LOG_TRACE, "Unsupported Msg Type (%02X)\n", in.msg_type);
     if (in.from_daemon) // the daemon's message does not affect an exchange with a station
-        return true;
+        return;
     in.wsc->WscStatus = WSC_STATUS_FAIL;
     in.wsc->RegData.SelfInfo.ConfigError = 0;
     WscSendNACK(pAd, in.wsc);
-    return true;
 }
 
-void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, bool is_wanted)
+// --- which messages are accepted -------------------------------------------------------------------------------------
+enum : u8 { STATION = 1, ROOT_AP = 2, DAEMON = 4, ANYONE = 7 };
+enum CHECK : u8 {
+    NO_CHECK,
+    ENROLLEE_NONCE,  // the message contains the nonce that we have sent as enrollee, or zeros
+    REGISTRAR_NONCE, // the same with our nonce as registrar. The WPS window must still be open
+    ANY_NONCE,       // the message contains one of these nonces
+    FRAGMENT_LEFT,   // the next fragment of our message was not sent yet
+    RELAYED_M6,      // the station has received M6 or M8 of an external registrar
+    RELAYED_M8,      // the station has received M8 of an external registrar
+};
+constexpr u32 in_states(auto... states) { return ((1u << states) | ...); }
+
+// A message is accepted if it fits a row. Any other message of a known type changes nothing: neither the WPS record,
+// nor a timer. If the authenticator or the PIN of an accepted message is wrong, the exchange ends, and the next
+// exchange uses nothing that the message has stored.
+struct ROW {
+    u8 msg_type;
+    u8 senders;
+    u32 roles; // our role in the current exchange (WscActionMode). 0: any role, also none
+    CHECK check;
+    MESSAGE_HANDLER handle_wps_message;
+    u32 states; // in_states(WscState...). 0: any state
+};
+constexpr ROW kMessages[] = {
+    // EAPOL-Start sets WSC_STATE_OFF. Only the first identity after it is accepted. If the station misses our Start,
+    // EapolTimer sends it again.
+    {WSC_MSG_EAP_RSP_ID_REGISTRAR, STATION, 0, NO_CHECK, handle_registrar_identity, in_states(WSC_STATE_OFF)},
+    {WSC_MSG_EAP_RSP_ID_REGISTRAR, DAEMON, 0, NO_CHECK, handle_registrar_identity},
+    {WSC_MSG_EAP_RSP_ID_ENROLLEE, STATION, 0, NO_CHECK, handle_enrollee_identity, in_states(WSC_STATE_OFF)},
+    // A client link that has received its settings begins no second exchange.
+    {WSC_MSG_EAP_REQ_ID, ROOT_AP | DAEMON, 0, NO_CHECK, answer_identity_request, ~in_states(WSC_STATE_WAIT_EAPFAIL)},
+    {WSC_MSG_WSC_START, ROOT_AP | DAEMON, 0, NO_CHECK, handle_wsc_start, ~in_states(WSC_STATE_WAIT_EAPFAIL)},
+    {WSC_MSG_EAP_FAIL, ROOT_AP, 0, NO_CHECK, handle_eap_fail},
+    {WSC_MSG_WSC_NACK, STATION | ROOT_AP, 0, ANY_NONCE, handle_wsc_nack},
+    {WSC_MSG_WSC_NACK, DAEMON, 0, NO_CHECK, handle_daemon_nack},
+    {WSC_MSG_WSC_FRAG_ACK, STATION | ROOT_AP, 0, FRAGMENT_LEFT, send_next_fragment},
+
+    {WSC_MSG_M1, STATION, WSC_REGISTRAR, NO_CHECK, handle_m1, in_states(WSC_STATE_WAIT_M1)},
+    {WSC_MSG_M3, STATION, WSC_REGISTRAR, REGISTRAR_NONCE, handle_as_registrar, in_states(WSC_STATE_SENT_M2)},
+    {WSC_MSG_M5, STATION, WSC_REGISTRAR, REGISTRAR_NONCE, handle_as_registrar, in_states(WSC_STATE_SENT_M4)},
+    {WSC_MSG_M7, STATION, WSC_REGISTRAR, REGISTRAR_NONCE, handle_as_registrar, in_states(WSC_STATE_SENT_M6)},
+    {WSC_MSG_WSC_DONE, STATION, WSC_REGISTRAR, REGISTRAR_NONCE, handle_as_registrar, in_states(WSC_STATE_SENT_M8)},
+
+    {WSC_MSG_M2, ANYONE, WSC_ENROLLEE, ENROLLEE_NONCE, handle_as_enrollee,
+     in_states(WSC_STATE_SENT_M1, WSC_STATE_RX_M2D)},
+    {WSC_MSG_M2D, STATION | ROOT_AP, WSC_ENROLLEE, ENROLLEE_NONCE, handle_as_enrollee,
+     in_states(WSC_STATE_SENT_M1, WSC_STATE_RX_M2D)},
+    {WSC_MSG_M4, ANYONE, WSC_ENROLLEE, ENROLLEE_NONCE, handle_as_enrollee, in_states(WSC_STATE_SENT_M3)},
+    {WSC_MSG_M6, ANYONE, WSC_ENROLLEE, ENROLLEE_NONCE, handle_as_enrollee, in_states(WSC_STATE_SENT_M5)},
+    {WSC_MSG_M8, ANYONE, WSC_ENROLLEE, ENROLLEE_NONCE, handle_as_enrollee, in_states(WSC_STATE_SENT_M7)},
+    {WSC_MSG_WSC_ACK, STATION, WSC_ENROLLEE, ENROLLEE_NONCE, handle_as_enrollee, in_states(WSC_STATE_SENT_DONE)},
+
+    // between a station and an external registrar
+    {WSC_MSG_WSC_ACK, STATION, WSC_REGISTRAR | WSC_PROXY, NO_CHECK, handle_m2d_ack,
+     in_states(WSC_STATE_SENT_M2D, WSC_STATE_SENT_M1, WSC_STATE_M2D_ACKED)},
+    {WSC_MSG_M1, STATION, WSC_PROXY, NO_CHECK, relay_message},
+    {WSC_MSG_M2, DAEMON, WSC_PROXY, NO_CHECK, relay_message},
+    {WSC_MSG_M2D, DAEMON, WSC_PROXY, NO_CHECK, relay_message},
+    {WSC_MSG_M3, STATION, WSC_PROXY, NO_CHECK, relay_message},
+    {WSC_MSG_M4, DAEMON, WSC_PROXY, NO_CHECK, relay_message},
+    {WSC_MSG_M5, STATION, WSC_PROXY, NO_CHECK, relay_message},
+    {WSC_MSG_M6, DAEMON, WSC_PROXY, NO_CHECK, relay_message},
+    {WSC_MSG_M7, STATION, WSC_PROXY, NO_CHECK, relay_message},
+    {WSC_MSG_M8, DAEMON, WSC_PROXY, RELAYED_M6, relay_message}, // a late M8 may be for the previous station
+    {WSC_MSG_WSC_DONE, STATION, WSC_PROXY, RELAYED_M8, relay_message},
+};
+
+bool passes_check(const RECEIVED_MESSAGE &in, CHECK check)
+{
+    const WSC_CTRL &wsc = *in.wsc;
+    switch (check) {
+    case NO_CHECK:
+        return true;
+    case ENROLLEE_NONCE:
+        return WscCheckNonce(in.body, FALSE, wsc);
+    case REGISTRAR_NONCE:
+        return wsc.bWscTrigger && WscCheckNonce(in.body, TRUE, wsc);
+    case ANY_NONCE:
+        return WscCheckNonce(in.body, FALSE, wsc) || WscCheckNonce(in.body, TRUE, wsc);
+    case FRAGMENT_LEFT:
+        return wsc.WscTxPos < wsc.WscTxBufLen;
+    case RELAYED_M6:
+        return wsc.RelayedMsgType >= WSC_MSG_M6;
+    case RELAYED_M8:
+        return wsc.RelayedMsgType == WSC_MSG_M8;
+    }
+    return false;
+}
+
+bool is_accepted(const RECEIVED_MESSAGE &in, const ROW &row)
+{
+    const WSC_CTRL &wsc = *in.wsc;
+    const u8 sender = in.from_daemon ? DAEMON : is_station(in.entry) ? STATION : ROOT_AP;
+    const bool has_role = !row.roles || row.roles & wsc.WscActionMode & wsc.WscConfMode;
+    const bool is_other_registrar = row.roles == WSC_ENROLLEE && in.from_daemon != has_external_registrar(wsc);
+    return row.senders & sender && has_role && !is_other_registrar &&
+           (!row.states || row.states & in_states(wsc.WscState)) && passes_check(in, row.check);
+}
+
+// Returns null if the message is not accepted.
+MESSAGE_HANDLER find_message_handler(const RECEIVED_MESSAGE &in)
+{
+    bool is_known = false;
+    for (const ROW &row : kMessages) {
+        if (row.msg_type != in.msg_type)
+            continue;
+        if (is_accepted(in, row))
+            return row.handle_wps_message;
+        is_known = true;
+    }
+    return is_known ? nullptr : refuse_unknown_message;
+}
+
+void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (in.from_daemon) {
@@ -399,22 +381,32 @@ void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, bool
             VSMPModTimer(&wsc.UPnPMsgTimer, WPS_DAEMON_TIMEOUT_MS);
         if (wsc.EapolTimerRunning && wsc.WscActionMode == WSC_PROXY)
             VSMPModTimer(&wsc.EapolTimer, WPS_RESPONSE_TIMEOUT_MS);
-        wsc.bUPnPMsgTimerPending = FALSE;
-    } else if (is_wanted && wsc.EapMsgRunning && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE)) {
+    } else if (wsc.EapMsgRunning && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE)) {
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
     }
 }
 
+// True: a station sends a message while an external registrar configures this access point.
+bool disturbs_external_registrar_exchange(const RECEIVED_MESSAGE &in)
+{
+    if (in.from_daemon || !has_external_registrar(*in.wsc))
+        return false;
+    LOG(LOG_CFG, LOG_TRACE,
+        in.msg_type == WSC_MSG_M1 ? "UPnP Registrar is working now, ignore EAP M1.\n"
+                                  : "UPnP Registrar is working now, ignore EAP Messages.\n");
+    return true;
+}
+
 // True: the daemon's message would change the nonces and keys of an exchange with a station, because they are in the
 // same record. Messages that are relayed to the station (WSC_PROXY) don't change them. An answer to our own M1 isn't
-// relayed: it contains our nonce. If the daemon's registrar has begun its own exchange before the station, this
-// exchange continues.
+// relayed: it contains our nonce. If an external registrar has begun to configure this access point before the station
+// came, this exchange continues.
 bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
     const bool is_relayed = wsc.WscActionMode == WSC_PROXY && in.msg_type != WSC_MSG_EAP_RSP_ID_REGISTRAR &&
-                            !has_own_or_zero_nonce(in, false);
-    return in.from_daemon && is_wps_exchange_running(wsc) && !wsc.bUPnPExchangeActive && !is_relayed;
+                            !WscCheckNonce(in.body, FALSE, wsc);
+    return in.from_daemon && is_wps_exchange_running(wsc) && !has_external_registrar(wsc) && !is_relayed;
 }
 
 // Returns the WPS record of the BSS with this address, or of the first BSS if no BSS has this address.
@@ -450,17 +442,26 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: pEntry is NULL.\n");
         return;
     }
+    if (disturbs_external_registrar_exchange(in))
+        return;
     if (disturbs_station_exchange(in)) {
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: a station is being served, ignore the UPnP message.\n");
         return;
     }
     if (is_station(in.entry))
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: apidex=%d.\n", wsc_interface_index(*in.wsc));
-    if (in.from_daemon)
-        in.wsc->bUPnPMsgTimerPending = TRUE;
+    const MESSAGE_HANDLER handle_wps_message = find_message_handler(in);
+    if (!handle_wps_message) {
+        LOG(LOG_CFG, LOG_TRACE,
+            "EarlyCheckFailed: pWscControl->WscActionMode=%d, Configured=%d, WscUseUPnP=%d, pEntry=%p!\n",
+            in.wsc->WscActionMode, in.wsc->WscConfStatus, in.wsc->WscUseUPnP, in.entry);
+        return;
+    }
+    in.wsc->bUPnPMsgTimerPending = in.from_daemon;
     in.wsc->EapolTimerPending = TRUE;
-    extend_response_timeout(pAd, in, handle_wps_message(pAd, in));
-    in.wsc->EapolTimerPending = FALSE;
+    handle_wps_message(pAd, in);
+    extend_response_timeout(pAd, in);
+    in.wsc->bUPnPMsgTimerPending = in.wsc->EapolTimerPending = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "<----- WscEAPAction\n");
 }
 
@@ -485,14 +486,15 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     if (wsc->EapolTimerRunning && !find_wsc_peer(pAd, *wsc))
         handle_wps_peer_left(pAd, wsc);
     WscApplyPendingSettings(pAd, wsc);
-    wsc->WscActionMode = 0;
     wsc->RegData.SelfInfo.ConfigError = 0; // clears the error of the previous peer
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
-    if (!wsc->bUPnPExchangeActive)
+    if (!wsc->bUPnPExchangeActive) {
+        wsc->WscActionMode = 0;
         wsc->WscState = WSC_STATE_OFF;
+    }
     wsc->EapMsgRunning = TRUE;
     os_move_mem(wsc->EntryAddr, a, ADDR_LEN);
-    entry->WscPeer |= WSC_PEER_SENT_START;
+    entry->WscPeer = TRUE;
     entry->WscCapable = TRUE;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction(vn%d) - send EAP-Req(Id) to %pM\n", wsc_interface_index(*wsc), a);
     WscSendEapReqId(pAd, entry);

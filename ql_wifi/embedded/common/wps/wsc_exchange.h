@@ -1,12 +1,11 @@
-// Handles the received messages of WPS, from EAPOL-Start to EAP-Failure. The interface handles M1 to M8 as enrollee or
-// registrar (wsc_roles.h), or relays them as proxy (wsc_daemon.h).
+// Receives the messages of WPS, from EAPOL-Start to EAP-Failure. The table kMessages decides which messages are
+// accepted, before anything changes. The interface handles M1 to M8 as enrollee or registrar (wsc_roles.h), or relays
+// them as proxy (wsc_daemon.h).
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 struct MLME_QUEUE_ELEM;
-
-enum : u8 { WSC_PEER_SENT_START = 0x01, WSC_PEER_SENT_IDENTITY = 0x02 }; // bits of a station's WscPeer
 
 inline bool is_root_ap_entry(const MAC_TABLE_ENTRY *entry)
 {

@@ -438,7 +438,7 @@ u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::s
 
 // The fields of RegData with which the driver checks whether the peer knows one half of the PIN.
 struct PIN_HALF {
-    u8 (WSC_REG_DATA::*nonce)[WSC_NONCE_LEN];
+    u16 nonce; // type of the attribute with the peer's secret nonce
     u8 (WSC_REG_DATA::*psk)[16];
     u8 (WSC_REG_DATA::*hash)[32];
     const char *mismatch;
@@ -449,12 +449,13 @@ u32 process_message_with_pin_half(WSC_CTRL *wsc, const MESSAGE &message, std::sp
 {
     WSC_REG_DATA &data = wsc->RegData;
     const READ_RESULT read = parse_and_store_wps_message(wsc, message, bytes);
+    u8 nonce[WSC_NONCE_LEN] = {};
     if (read.settings.data())
-        WscParseEncrSettings(read.settings, wsc);
+        WscParseEncrSettings(read.settings, data, half.nonce, nonce);
     else if (message.is_strict)
         return WSC_ERR_MISSING_ATTR;
     u8 hash[32];
-    hash_pin_half(data, data.*half.nonce, data.*half.psk, hash);
+    hash_pin_half(data, nonce, data.*half.psk, hash);
     if (os_equal_mem(hash, data.*half.hash, sizeof hash))
         return check_authenticator(data, message, bytes, read);
     LOG(LOG_SEC, LOG_ERROR, half.mismatch);
@@ -507,10 +508,7 @@ u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     fill_random(pAd, data.Es1);
     fill_random(pAd, data.Es2);
     make_own_nonce(pAd, &data, data.EnrolleeNonce);
-    const u32 len = build_wps_message(pAd, wsc, M1, room);
-    if (!wsc->bUPnPMsgTimerRunning && !(wsc->WscUseUPnP && wsc->EapMsgRunning))
-        store_wps_message(&data.LastTx, room.first(len));
-    return len;
+    return build_and_store_wps_message(pAd, wsc, M1, room);
 }
 
 u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
@@ -593,7 +591,7 @@ u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 
 u32 ProcessMessageM4(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    static constexpr PIN_HALF first{&WSC_REG_DATA::Rs1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::RHash1,
+    static constexpr PIN_HALF first{WSC_ID_R_SNONCE1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::RHash1,
                                     "ProcessMessageM4 --> RHash1 not matched\n"};
     return process_message_with_pin_half(wsc, M4, message, first);
 }
@@ -605,7 +603,7 @@ u32 BuildMessageM5(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 
 u32 ProcessMessageM5(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    static constexpr PIN_HALF first{&WSC_REG_DATA::Es1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::EHash1,
+    static constexpr PIN_HALF first{WSC_ID_E_SNONCE1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::EHash1,
                                     "ProcessMessageM5 --> EHash1 not matched\n"};
     return process_message_with_pin_half(wsc, M5, message, first);
 }
@@ -617,7 +615,7 @@ u32 BuildMessageM6(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 
 u32 ProcessMessageM6(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    static constexpr PIN_HALF second{&WSC_REG_DATA::Rs2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::RHash2,
+    static constexpr PIN_HALF second{WSC_ID_R_SNONCE2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::RHash2,
                                      "ProcessMessageM6 --> RHash2 not matched\n"};
     return process_message_with_pin_half(wsc, M6, message, second);
 }
@@ -630,7 +628,7 @@ u32 BuildMessageM7(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 
 u32 ProcessMessageM7(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    static constexpr PIN_HALF second{&WSC_REG_DATA::Es2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::EHash2,
+    static constexpr PIN_HALF second{WSC_ID_E_SNONCE2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::EHash2,
                                      "ProcessMessageM7 --> EHash2 not matched\n"};
     return process_message_with_pin_half(wsc, M7, message, second);
 }

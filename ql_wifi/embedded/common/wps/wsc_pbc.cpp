@@ -10,7 +10,6 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
-#include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -92,7 +91,6 @@ void WscPushPBCAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscState = WSC_STATE_PBC_SCAN;
     wsc->WscStatus = WSC_STATUS_PBC_SCAN;
     WscInitRegistrarPair(pAd, wsc, 0);
-    WscGetRegDataPIN(wsc, 0, 8);
     arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WPS_WINDOW_MS);
     wsc->bWscTrigger = TRUE;
     WscScanExec(pAd, *wsc);

@@ -74,8 +74,8 @@ void WscGetRegDataPIN(WSC_CTRL *wsc, u32 pin, u8 len)
 
 bool accepts_pbc_registrar(const WSC_CTRL &wsc)
 {
-    return wsc.bWscTrigger && wsc.WscMode == WSC_PBC_MODE &&
-           (is_link(wsc) || wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED);
+    return is_pbc_window_open(wsc) &&
+           (is_link(wsc) || (has_external_registrar(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED));
 }
 
 void set_required_registrar_pin(WSC_CTRL *wsc)
@@ -86,9 +86,17 @@ void set_required_registrar_pin(WSC_CTRL *wsc)
 bool is_pin_disclosed(u32 pin)
 {
     bool is_told = false;
-    for_each_wsc_bss(
-        [&](VSMP_ADAPTER *, const WSC_CTRL *wsc) { is_told |= wsc->WscPinFailed && wsc->WscLastPinCode == pin; });
+    for_each_wsc_bss([&](VSMP_ADAPTER *card, const WSC_CTRL *wsc) {
+        is_told |= (wsc->WscPinFailed && wsc->WscLastPinCode == pin) ||
+                   std::ranges::find(card->DisclosedPins, pin) != std::end(card->DisclosedPins);
+    });
     return is_told;
+}
+
+void remember_disclosed_pin(VSMP_ADAPTER *pAd, u32 pin)
+{
+    std::shift_right(std::begin(pAd->DisclosedPins), std::end(pAd->DisclosedPins), 1);
+    pAd->DisclosedPins[0] = pin;
 }
 
 // --- passphrase of a new network -------------------------------------------------------------------------------------

@@ -28,14 +28,19 @@ WSC_EVENT make_response_event_for_daemon(const VSMP_ADAPTER *pAd, const MLME_QUE
             .peer = pAd->CurrentAddress};
 }
 
+bool may_admit_enrollee(const WSC_CTRL &wsc)
+{
+    return awaits_enrollee(wsc) &&
+           (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !is_pin_disclosed(wsc.WscPinCode)));
+}
+
 namespace {
 
 // How a role handles one type of message: it reads the message, sends a response, and enters the next state.
 struct STEP {
     u8 msg_type;
     const char *line;
-    u32 state, or_state; // the message is ignored in any other WscState
-    u32 reading;         // WscStatus while the message is handled
+    u32 reading; // WscStatus while the message is handled
     WSC_PARSER read;
     WSC_BUILDER answer;
     u8 op_code;
@@ -84,25 +89,17 @@ void set_wsc_status_and_state(WSC_CTRL *wsc, u32 status, u32 state)
 
 // --- registrar -------------------------------------------------------------------------------------------------------
 constexpr STEP kRegistrar[] = {
-    {WSC_MSG_M1, "WscEapRegistrarAction : Rx M1\n", WSC_STATE_WAIT_M1, WSC_STATE_WAIT_M1, WSC_STATUS_PROC_M1,
-     ProcessMessageM1, BuildMessageM2, WSC_OPCODE_MSG, WSC_STATUS_SENT_M2, WSC_STATE_SENT_M2},
-    {WSC_MSG_M3, "WscEapRegistrarAction : Rx M3\n", WSC_STATE_SENT_M2, WSC_STATE_SENT_M2, WSC_STATUS_PROC_M3,
-     ProcessMessageM3, BuildMessageM4, WSC_OPCODE_MSG, WSC_STATUS_SENT_M4, WSC_STATE_SENT_M4},
-    {WSC_MSG_M5, "WscEapRegistrarAction : Rx M5\n", WSC_STATE_SENT_M4, WSC_STATE_SENT_M4, WSC_STATUS_PROC_M5,
-     ProcessMessageM5, BuildMessageM6, WSC_OPCODE_MSG, WSC_STATUS_SENT_M6, WSC_STATE_SENT_M6},
-    {WSC_MSG_M7, "WscEapRegistrarAction : Rx M7\n", WSC_STATE_SENT_M6, WSC_STATE_SENT_M6, WSC_STATUS_PROC_M7,
-     ProcessMessageM7, BuildMessageM8, WSC_OPCODE_MSG, WSC_STATUS_SENT_M8, WSC_STATE_SENT_M8},
-    {WSC_MSG_WSC_DONE, "WscEapRegistrarAction : Rx DONE\n", WSC_STATE_SENT_M8, WSC_STATE_SENT_M8, WSC_STATUS_RX_DONE,
-     nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
+    {WSC_MSG_M1, "WscEapRegistrarAction : Rx M1\n", WSC_STATUS_PROC_M1, ProcessMessageM1, BuildMessageM2,
+     WSC_OPCODE_MSG, WSC_STATUS_SENT_M2, WSC_STATE_SENT_M2},
+    {WSC_MSG_M3, "WscEapRegistrarAction : Rx M3\n", WSC_STATUS_PROC_M3, ProcessMessageM3, BuildMessageM4,
+     WSC_OPCODE_MSG, WSC_STATUS_SENT_M4, WSC_STATE_SENT_M4},
+    {WSC_MSG_M5, "WscEapRegistrarAction : Rx M5\n", WSC_STATUS_PROC_M5, ProcessMessageM5, BuildMessageM6,
+     WSC_OPCODE_MSG, WSC_STATUS_SENT_M6, WSC_STATE_SENT_M6},
+    {WSC_MSG_M7, "WscEapRegistrarAction : Rx M7\n", WSC_STATUS_PROC_M7, ProcessMessageM7, BuildMessageM8,
+     WSC_OPCODE_MSG, WSC_STATUS_SENT_M8, WSC_STATE_SENT_M8},
+    {WSC_MSG_WSC_DONE, "WscEapRegistrarAction : Rx DONE\n", WSC_STATUS_RX_DONE, nullptr, nullptr, 0,
+     WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
 };
-
-// True: the user has opened the WPS window for a station, either by push button or with a PIN that no BSS has
-// disclosed.
-bool may_admit_enrollee(const WSC_CTRL &wsc)
-{
-    return awaits_enrollee(wsc) &&
-           (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !is_pin_disclosed(wsc.WscPinCode)));
-}
 
 // Sends M2D: this BSS refuses to admit the station, but an external registrar may admit it, and has 15 s to respond.
 u32 send_m2d_and_arm_timer(const EXCHANGE &x)
@@ -203,8 +200,6 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, step->line);
-    if (wsc->WscState != step->state)
-        return;
     wsc->WscStatus = step->reading;
     const u32 error = handle_registrar_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : rv = %d\n", error);
@@ -218,18 +213,18 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
 namespace {
 
 constexpr STEP kEnrollee[] = {
-    {WSC_MSG_M2, "WscEapEnrolleeAction : Rx M2\n", WSC_STATE_SENT_M1, WSC_STATE_RX_M2D, WSC_STATUS_PROC_M2,
-     ProcessMessageM2, BuildMessageM3, WSC_OPCODE_MSG, WSC_STATUS_SENT_M3, WSC_STATE_SENT_M3},
-    {WSC_MSG_M2D, "WscEapEnrolleeAction : Rx M2D\n", WSC_STATE_SENT_M1, WSC_STATE_RX_M2D, WSC_STATUS_PROC_M2D,
-     ProcessMessageM2D, BuildMessageACK, WSC_OPCODE_ACK, WSC_STATUS_PROC_M2D, WSC_STATE_RX_M2D},
-    {WSC_MSG_M4, "WscEapEnrolleeAction : Rx M4\n", WSC_STATE_SENT_M3, WSC_STATE_SENT_M3, WSC_STATUS_PROC_M4,
-     ProcessMessageM4, BuildMessageM5, WSC_OPCODE_MSG, WSC_STATUS_SENT_M5, WSC_STATE_SENT_M5},
-    {WSC_MSG_M6, "WscEapEnrolleeAction : Rx M6\n", WSC_STATE_SENT_M5, WSC_STATE_SENT_M5, WSC_STATUS_PROC_M6,
-     ProcessMessageM6, BuildMessageM7, WSC_OPCODE_MSG, WSC_STATUS_SENT_M7, WSC_STATE_SENT_M7},
-    {WSC_MSG_M8, "WscEapEnrolleeAction : Rx M8\n", WSC_STATE_SENT_M7, WSC_STATE_SENT_M7, WSC_STATUS_PROC_M8,
-     ProcessMessageM8, BuildMessageDONE, WSC_OPCODE_DONE, WSC_STATUS_PROC_M8, WSC_STATE_SENT_DONE},
-    {WSC_MSG_WSC_ACK, "WscEapEnrolleeAction : Rx ACK\n", WSC_STATE_SENT_DONE, WSC_STATE_SENT_DONE, WSC_STATUS_RX_ACK,
-     nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
+    {WSC_MSG_M2, "WscEapEnrolleeAction : Rx M2\n", WSC_STATUS_PROC_M2, ProcessMessageM2, BuildMessageM3, WSC_OPCODE_MSG,
+     WSC_STATUS_SENT_M3, WSC_STATE_SENT_M3},
+    {WSC_MSG_M2D, "WscEapEnrolleeAction : Rx M2D\n", WSC_STATUS_PROC_M2D, ProcessMessageM2D, BuildMessageACK,
+     WSC_OPCODE_ACK, WSC_STATUS_PROC_M2D, WSC_STATE_RX_M2D},
+    {WSC_MSG_M4, "WscEapEnrolleeAction : Rx M4\n", WSC_STATUS_PROC_M4, ProcessMessageM4, BuildMessageM5, WSC_OPCODE_MSG,
+     WSC_STATUS_SENT_M5, WSC_STATE_SENT_M5},
+    {WSC_MSG_M6, "WscEapEnrolleeAction : Rx M6\n", WSC_STATUS_PROC_M6, ProcessMessageM6, BuildMessageM7, WSC_OPCODE_MSG,
+     WSC_STATUS_SENT_M7, WSC_STATE_SENT_M7},
+    {WSC_MSG_M8, "WscEapEnrolleeAction : Rx M8\n", WSC_STATUS_PROC_M8, ProcessMessageM8, BuildMessageDONE,
+     WSC_OPCODE_DONE, WSC_STATUS_PROC_M8, WSC_STATE_SENT_DONE},
+    {WSC_MSG_WSC_ACK, "WscEapEnrolleeAction : Rx ACK\n", WSC_STATUS_RX_ACK, nullptr, nullptr, 0, WSC_STATUS_CONFIGURED,
+     WSC_STATE_CONFIGURED},
 };
 
 // Refuses a WPS exchange, because bWscAutoTriggerDisable is set and no WPS window is open. A station also receives an
@@ -251,11 +246,13 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
     if (wsc.bWscAutoTriggerDisable && !wsc.bWscTrigger)
         return refuse_enrollee_exchange(x);
-    if (!x.entry && wsc.bUPnPExchangeActive) // the external registrar begins again, and the new M1 gets new nonces
+    if (!x.entry) // the external registrar may begin again during its exchange: the new M1 gets new nonces
         end_external_registrar_exchange(&wsc);
     if (data.ReComputePke && !make_dh_key_pair(x.pAd, &data, data.Pke))
         return; // the peer will repeat its request
     data.ReComputePke = FALSE;
+    begin_wps_exchange(&wsc, WSC_ENROLLEE);
+    wsc.WscUseUPnP = !x.entry;
     if (x.has_station_peer())
         wsc.EapMsgRunning = TRUE;
     if (send_wps_response(x, BuildMessageM1, WSC_OPCODE_MSG))
@@ -267,16 +264,6 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
     const bool has_station_exchange = wsc.EapolTimerRunning && wsc.WscState > WSC_STATE_SENT_M1;
     if (x.entry || !has_station_exchange)
         wsc.WscState = WSC_STATE_SENT_M1;
-}
-
-// True: an external registrar may begin an exchange with this message, because the message is M2 and no station has
-// begun an exchange.
-bool may_begin_external_registrar_exchange(const EXCHANGE &x, u8 msg_type)
-{
-    if (msg_type != WSC_MSG_M2)
-        return false;
-    const MAC_TABLE_ENTRY *station = find_wsc_peer(x.pAd, *x.wsc);
-    return !station || !(station->WscPeer & WSC_PEER_SENT_IDENTITY);
 }
 
 // True: a registrar may read the settings of the BSS, but not change them. This is so for a configured BSS that is
@@ -316,9 +303,9 @@ u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
 
 void finish_external_registrar_exchange(WSC_CTRL *wsc)
 {
+    end_external_registrar_exchange(wsc);
     set_wsc_status_and_state(wsc, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED);
-    wsc->EapMsgRunning = wsc->bUPnPExchangeActive = FALSE;
-    stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    wsc->EapMsgRunning = FALSE;
     wsc->RegistrarID = 0;
 }
 
@@ -369,20 +356,12 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
 {
     const EXCHANGE x{pAd, elem, entry, wsc};
     LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction Enter!\n");
-    if (wsc->WscActionMode != WSC_ENROLLEE) {
-        LOG(LOG_CFG, LOG_TRACE,
-            "EarlyCheckFailed: pWscControl->WscActionMode=%d, Configured=%d, WscUseUPnP=%d, pEntry=%p!\n",
-            wsc->WscActionMode, wsc->WscConfStatus, wsc->WscUseUPnP, entry);
-        return;
-    }
     LOG(LOG_CFG, LOG_TRACE, "MsgType=0x%x, WscState=%d, bUPnPMsg=%d!\n", msg_type, wsc->WscState, !entry);
     if (msg_type == WSC_MSG_EAP_RSP_ID)
         return begin_enrollee_exchange(x, "WscEapEnrolleeAction : Rx Identity(ReComputePke=%d)\n");
     if (msg_type == WSC_MSG_WSC_START)
         return begin_enrollee_exchange(x, "WscEapEnrolleeAction : Rx Wsc_Start(ReComputePke=%d)\n");
     if (!entry && !wsc->bUPnPExchangeActive) {
-        if (!may_begin_external_registrar_exchange(x, msg_type))
-            return;
         wsc->bUPnPExchangeActive = TRUE;
         arm_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning, WPS_DAEMON_TIMEOUT_MS);
     }
@@ -392,8 +371,6 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, step->line);
-    if (wsc->WscState != step->state && wsc->WscState != step->or_state)
-        return;
     wsc->WscStatus = step->reading;
     const u32 error = handle_enrollee_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction : rv = %d\n", error);

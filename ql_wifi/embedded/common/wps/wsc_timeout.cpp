@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_end.h"
 #include "ql_wifi/embedded/common/wps/wsc_exchange.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -76,8 +77,7 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
         return;
     }
-    const bool with_daemon = wsc->WscUseUPnP && wsc->WscActionMode == WSC_ENROLLEE;
-    if (with_daemon || wsc->bUPnPExchangeActive) { // WscState belongs to the exchange with the daemon's registrar
+    if (has_external_registrar(*wsc)) { // WscState belongs to the exchange with this registrar
         WscSendEapFail(pAd, wsc, TRUE);
         clear_wps_exchange(wsc);
         return;

@@ -154,25 +154,15 @@ void log_mic_mismatch(const char *line, const u8 *received, const u8 *calculated
     LOG(LOG_SEC, LOG_ERROR, "calculated --> 0x%08x-%08x\n", word(calculated), word(calculated + 4));
 }
 
-void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *wsc)
+void WscParseEncrSettings(std::span<const u8> plain, const WSC_REG_DATA &data, u16 type, u8 (&nonce)[WSC_NONCE_LEN])
 {
     constexpr u32 code_len = 8, code_attribute_len = HEAD_LEN + code_len;
-    WSC_REG_DATA &data = wsc->RegData;
-    const struct {
-        u16 id;
-        u8 (&nonce)[WSC_NONCE_LEN];
-    } nonces[] = {{WSC_ID_E_SNONCE1, data.Es1},
-                  {WSC_ID_E_SNONCE2, data.Es2},
-                  {WSC_ID_R_SNONCE1, data.Rs1},
-                  {WSC_ID_R_SNONCE2, data.Rs2}};
     u8 received[code_len] = {}, calculated[code_len];
     std::span<const u8> rest = plain;
     for (ATTRIBUTE attribute; next_wsc_attribute(rest, &attribute);) {
         const u32 len = u32(attribute.value.size());
-        const auto row =
-            std::find_if(std::begin(nonces), std::end(nonces), [&](auto &n) { return n.id == attribute.type; });
-        if (row != std::end(nonces) && len == WSC_NONCE_LEN)
-            os_move_mem(row->nonce, attribute.value.data(), len);
+        if (attribute.type == type && len == sizeof nonce)
+            os_move_mem(nonce, attribute.value.data(), len);
         else if (attribute.type == WSC_ID_KEY_WRAP_AUTH && len == code_len)
             os_move_mem(received, attribute.value.data(), len);
         else

@@ -100,6 +100,7 @@ std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);
 // --- encrypted settings ----------------------------------------------------------------------------------------------
 // Logs "line" and both MICs, of 8 bytes each.
 void log_mic_mismatch(const char *line, const u8 *received, const u8 *calculated);
-void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *); // stores the secret nonces in RegData
+// Reads the secret nonce with this attribute type. The nonce stays unchanged if the settings have none.
+void WscParseEncrSettings(std::span<const u8> plain, const WSC_REG_DATA &, u16 type, u8 (&nonce)[WSC_NONCE_LEN]);
 // Stores the credentials in WscProfile. False: the credentials are invalid, and WscProfile is empty.
 bool WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *);

@@ -91,6 +91,8 @@ static void expect_disclosed_pin_refused(WpsTestbed &&testbed, const char *secon
     // The user sets a new PIN, but only on the first band.
     testbed.runSetCommands({"WscPinCode=22222220"});
     EXPECT_FALSE(air::joinByWps(testbed.station("thief"), "five", WpsTestbed::PIN));
+    testbed.runSetCommands({"WscPinCode=22222220"}, second);
+    EXPECT_NE(0, testbed.set(second, std::string("WscPinCode=") + WpsTestbed::PIN)) << "nor after another PIN";
 }
 TEST(WpsEnrollee, PinDisclosedOnOneBandIsRefusedOnBoth)
 {
@@ -312,18 +314,21 @@ TEST(WpsEnrollee, StationWithoutWepKeyGetsNoDataDespiteWpsElement)
 }
 
 // --- registrars ------------------------------------------------------------------------------------------------------
-// In a configured network, the push button is only for stations that join. A registrar can read and change all
-// settings, so it must prove that it knows the access point's own PIN.
+// On the air, the push button is only for stations that join. A registrar can read and change all settings, so it must
+// prove that it knows the access point's own PIN. The network may be unconfigured (1) or configured (2).
 TEST(WpsRegistrar, RegistrarWithoutPinIsRefusedDespitePushButton)
 {
-    WpsTestbed testbed;
-    // zeros are the device password of the push button
-    for (const char *zeros : {"00000000", "0000"})
-        EXPECT_NE(0, testbed.set("vn0", std::string("WscVendorPinCode=") + zeros));
-    testbed.startPushButton();
-    EXPECT_FALSE(testbed.runWpsRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
-    testbed.wait(3000);
-    EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
+    for (const char *status : {"1", "2"}) {
+        SCOPED_TRACE(status);
+        WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=" + std::string(status) + "\n"));
+        // zeros are the device password of the push button
+        for (const char *zeros : {"00000000", "0000"})
+            EXPECT_NE(0, testbed.set("vn0", std::string("WscVendorPinCode=") + zeros));
+        testbed.startPushButton();
+        EXPECT_FALSE(testbed.runWpsRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
+        testbed.wait(3000);
+        EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
+    }
 }
 
 // In M1 the access point requests its PIN from a registrar. It must do so during a push-button window, and after a
@@ -435,4 +440,49 @@ TEST(WpsRegistrar, ExternalRegistrarAdmitsStationToUnconfiguredNetwork)
     const WpsPeer &sta = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
     daemon.relayWpsMessages(laptop);
     EXPECT_TRUE(sta.finished);
+}
+
+// The external registrar knows the access point's PIN, and the user has pushed no button.
+TEST(WpsRegistrar, ExternalRegistrarConfiguresNewAccessPoint)
+{
+    WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin(),
+                   {.ssid = "new", .key = "a new passphrase"});
+    EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+    daemon.relayWpsMessages(laptop, 1);
+    EXPECT_TRUE(laptop.learned.has_value());
+}
+
+// An external registrar has received M1, and its user still has to type the access point's PIN. Meanwhile, a WPS window
+// ends, or the access point restarts. Or another registrar has fallen silent, and a station waits.
+TEST(WpsRegistrar, ExternalRegistrarContinuesAfterPause)
+{
+    const struct {
+        const char *what;
+        void (*happens)(WpsTestbed &, WpsDaemon &);
+    } cases[] = {
+        {"a window ends", [](WpsTestbed &testbed, WpsDaemon &) { testbed.wait(121'000); }},
+        {"restart", [](WpsTestbed &testbed, WpsDaemon &) { testbed.runSetCommands({"Channel=6"}); }},
+        {"another registrar",
+         [](WpsTestbed &testbed, WpsDaemon &daemon) {
+             WpsPeer silent(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
+             silent.quirks.silent_from = 4;
+             daemon.relayWpsMessages(silent, 1);
+             testbed.runWpsEnrollee("phone", "", 99, 300);
+             EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+         }},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        testbed.startPushButton();
+        EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+        testbed.wait(100);
+        c.happens(testbed, daemon);
+        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
+        daemon.relayWpsMessages(laptop, 1);
+        EXPECT_TRUE(laptop.learned);
+    }
 }

@@ -262,6 +262,47 @@ TEST_F(WpsExchange, MessagesOfOtherStationsAreIgnored)
     EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
 }
 
+// An enrollee sends a registrar's message in front of its own one, with an enrollee nonce of zeros. The access point's
+// own PIN must stay secret, and a wrong guess at the PIN must still close the WPS window.
+TEST_F(WpsExchange, RegistrarMessagesFromEnrolleeAreIgnored)
+{
+    const struct {
+        const char *in_front_of, *type, *pin;
+        bool finishes;
+    } cases[] = {{"its M3", "05", PIN, true}, {"its NACK", "06", "99995670", false}}; // M2 and M2D
+    Station &phone = station("phone");
+    for (const auto &c : cases) {
+        bool is_sent = false;
+        air.fate = [&](const air::Frame &frame) {
+            if (is_sent || frameMessageName(frame) != c.in_front_of)
+                return Fate::Arrives;
+            is_sent = true;
+            const Bytes packet =
+                parseHex("01 00 00 2C 02 05 00 2C FE 00 37 2A 00 00 00 01 04 00 10 4A 00 01 10 10 22 00 01 " +
+                         std::string(c.type) + " 10 1A 00 10 00000000000000000000000000000000");
+            phone.send(air::buildEthernetFrame(phone.accessPoint(), phone.address(), air::EAPOL, packet));
+            return Fate::IsLost; // the phone repeats its own message
+        };
+        startWpsPin();
+        EXPECT_EQ(c.finishes, runWpsExchange("phone", c.pin).finished) << c.in_front_of;
+        EXPECT_TRUE(is_sent);
+        EXPECT_EQ(0u, wsc.WscPinCode) << c.in_front_of;
+        wait(31'000); // the peer list keeps the station for 30 s
+    }
+}
+
+// During an exchange, a command initializes the device information of the BSS. A success on the other band does the
+// same. M5 is lost, so the access point has to send M4 again.
+TEST_F(WpsExchange, InitializationDoesNotStopRetransmission)
+{
+    startWpsPin();
+    loseFrameOnce(parseHex("10 22 00 01 09"));
+    const WpsPeer &phone = runWpsEnrollee("phone", PIN, 99, 1000);
+    runSetCommands({"WscV2Support=0"});
+    wait(10'000);
+    EXPECT_TRUE(phone.finished);
+}
+
 // The access point waits for a registrar's last message when the daemon sends a message of an unknown type. The
 // registrar may still finish. If it stays silent, the next station can begin an exchange.
 TEST_F(WpsExchange, UnknownDaemonMessageDoesNotBlockExchange)

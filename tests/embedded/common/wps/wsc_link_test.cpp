@@ -139,6 +139,24 @@ TEST(WpsLink, PinExchangeJoinsConfiguredSsid)
     testbed.expectTrafficBothWays();
 }
 
+// Another access point has the same name and a stronger signal, but not the PIN. The link must still find the registrar
+// that has the PIN.
+TEST(WpsLink, LinkFindsRegistrarDespiteAccessPointWithWrongPin)
+{
+    WpsLinkTestbed testbed("12345670", "home");
+    WpsPeer wrong(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "99999995",
+                  {.ssid = "home", .key = "his own key"});
+    air::RootAp other(testbed.air, {2, 0, 0, 0, 0, 1}, 36,
+                      {.ssid = "home", .passphrase = "his own key", .more_elements = buildWpsBeaconElement(wrong)},
+                      -30);
+    other.answer = [&](auto eapol) { return wrong.answer(eapol); };
+    for (const char *command : {"WscVendorPinCode=12345670", "ApCliWscSsid=home", "WscMode=1", "WscGetConf=1"})
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    testbed.wait(60'000);
+    EXPECT_FALSE(wrong.receivedMessages.empty());
+    EXPECT_TRUE(testbed.partner.finished);
+}
+
 TEST(WpsLink, LinkJoinsThoughEachMessageIsLostOnce)
 {
     WpsLinkTestbed testbed("12345670");
@@ -418,6 +436,27 @@ TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
     testbed.other.sendCraftedFrame(own, frame);
     testbed.wait(20);
     EXPECT_EQ(Texts{}, testbed.up.receivedMessages());
+}
+
+// After the link has received its settings, a stranger begins another exchange in the name of the root access point,
+// and falls silent. The link must join its new network at once.
+TEST(WpsLink, StartAfterSuccessDoesNotDelayNewNetwork)
+{
+    WpsLinkTestbed testbed("");
+    testbed.root.answer = [&, forged = 0](auto eapol) mutable {
+        const Bytes answer = testbed.partner.answer(eapol);
+        if (!testbed.partner.finished)
+            return answer;
+        return ++forged == 1 ? parseHex("01 00 00 0E 01 77 00 0E FE 00 37 2A 00 00 00 01 01 00") // Start
+               : forged == 2 ? answer                                                            // M2
+                             : Bytes{};
+    };
+    for (const char *command : {"WscMode=2", "WscGetConf=1"})
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    ASSERT_TRUE(testbed.kernel.runUntil([&] { return testbed.partner.finished; }, 60'000'000));
+    testbed.wait(10'000);
+    EXPECT_TRUE(testbed.waitUntilLinkUp());
+    EXPECT_EQ(0u, testbed.link.WscControl.WscConfMode);
 }
 
 // A program polls the WPS status and stops WPS when it reads success. The link must keep its new network, even if the
