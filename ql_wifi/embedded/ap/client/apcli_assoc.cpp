@@ -188,8 +188,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     frame.add(le16(request.CapabilityInfo));
     frame.add(le16(request.ListenIntv));
     add_assoc_request_elements(pAd, who, root, frame);
-    // a request that was not sent times out like a lost one, and the link tries again
-    ignore_failure(frame.send());
+    frame.send();
     VSMPModTimer(&who.conn->AssocTimer, request.Timeout);
     who.conn->AssocState = APCLI_ASSOC_ST_WAIT_RSP;
 }
@@ -394,7 +393,7 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const u8 *a = request.Addr;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send DISASSOC request [BSSID::%pM] \n", a);
     const Status status =
-        send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, a, {who.own_addr(), a}, request.Reason, 0});
+        queue_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, a, {who.own_addr(), a}, request.Reason, 0});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeDisassocReqAction() allocate memory failed\n");
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;

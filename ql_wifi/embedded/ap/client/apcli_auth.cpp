@@ -49,8 +49,7 @@ void ApCliMlmeAuthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH - Send AUTH request seq#1 (Alg=%d)...\n", request.Alg);
     for (const u16 number : {request.Alg, u16(1), u16(0)}) // algorithm, transaction sequence number, status code
         frame.add(le16(number));
-    // a request that was not sent times out like a lost one, and the link tries again
-    ignore_failure(frame.send());
+    frame.send();
     enter_auth_wait_state(who, APCLI_AUTH_ST_WAIT_SEQ2);
 }
 
@@ -119,8 +118,7 @@ void ApCliPeerAuthRspAtSeq2Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         finish_authentication_attempt(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
-    // a request that was not sent times out like a lost one, and the link tries again
-    ignore_failure(frame.send());
+    frame.send();
     enter_auth_wait_state(who, APCLI_AUTH_ST_WAIT_SEQ4);
 }
 
@@ -175,9 +173,8 @@ void ApCliMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         who.conn->AuthState);
     who.conn->AuthState = APCLI_AUTH_ST_IDLE;
     LOG(LOG_CLIENT, LOG_TRACE, "AUTH - Send DE-AUTH request (Reason=%d)...\n", request.Reason);
-    // the peer drops the connection by itself when it gets no answer
-    ignore_failure(send_deauth_or_disassoc_frame(
-        pAd, {FrameKind::Deauth, request.Addr, {who.own_addr(), request.Addr}, request.Reason, 0}));
+    send_deauth_or_disassoc_frame(pAd,
+                                  {FrameKind::Deauth, request.Addr, {who.own_addr(), request.Addr}, request.Reason, 0});
 }
 
 void ApCliPeerDeauthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

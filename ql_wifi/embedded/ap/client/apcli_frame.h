@@ -47,7 +47,7 @@ class ClientFrame {
         add(head, sizeof head);
         add(body, size);
     }
-    Status send() { return MiniportMMRequest(pAd, 0, bytes, len); }
+    void send() { MiniportMMRequest(pAd, 0, bytes, len); }
 
   private:
     static constexpr u32 SIZE = 1600;

@@ -91,8 +91,7 @@ void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const LinkOrClient &who, const 
         build_vht_ies({pAd, &link.wdev, FrameKind::ProbeReq, link.wdev.channel, nullptr}, frame.room()));
     if (is_wps_window_open(link.WscControl))
         frame.advance_length(WscBuildProbeReqIE(pAd, ROLE_CLIENT, link.ifIndex, frame.room()));
-    // a request that was not sent times out like a lost one, and the link tries again
-    ignore_failure(frame.send());
+    frame.send();
 }
 
 // Clears the join record. Otherwise, the access point that was chosen in the last probe window would still be the

@@ -289,8 +289,7 @@ static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
         pAd->BATable.numDoneOriginator++;
         pEntry->TXBAbitmap |= u16(1 << tid);
         VSMPCancelTimer(&ba.SetupTimer, nullptr);
-        if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba.Sequence, ba.BAWinSize, TRUE, BA_SESSION_ORIGINATOR) ==
-            HWCTRL_STATUS_OK)
+        if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba.Sequence, ba.BAWinSize, TRUE, BA_SESSION_ORIGINATOR) == STATUS_OK)
             return true;
     }
     // Ends the session by a DELBA, because the peer has accepted the session, but the firmware has refused its record.
@@ -402,8 +401,7 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
 
     pEntry->RXBAbitmap |= u16(1 << tid);
     pEntry->BADeclineBitmap &= u16(~(1 << tid));
-    if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba->LastIndSeq, ba->BAWinSize, TRUE, BA_SESSION_RECIPIENT) !=
-        HWCTRL_STATUS_OK) {
+    if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba->LastIndSeq, ba->BAWinSize, TRUE, BA_SESSION_RECIPIENT) != STATUS_OK) {
         pEntry->RXBAbitmap &= u16(~(1 << tid));
         BATableFreeRecEntry(pAd, idx);
         return false;

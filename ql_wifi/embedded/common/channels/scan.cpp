@@ -211,8 +211,7 @@ bool scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     if (wdev->PhyMode & (WMODE_GN | WMODE_AN))
         add_probe_capabilities_and_wps(pAd, wdev, type, &request);
 
-    // the scan also finds the beacons of the channel
-    ignore_failure(MiniportMMRequest(pAd, 0, frame, u32(request.at - frame)));
+    MiniportMMRequest(pAd, 0, frame, u32(request.at - frame));
     os_free_mem(frame);
     return true;
 }

@@ -19,14 +19,14 @@ Status VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 Status set_radio_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
     const Status refused = AsicRadioOnOffCtrl(pAd, req.Band, req.On == RADIO_CTRL_ON);
-    return refused ? HWCTRL_STATUS_FAIL : HWCTRL_STATUS_OK;
+    return refused ? STATUS_FAIL : STATUS_OK;
 }
 
 Status VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
     const Status status =
         queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_GREENAP_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
-    if (status != HWCTRL_STATUS_OK)
+    if (status != STATUS_OK)
         LOG(LOG_PROTO, LOG_ERROR, "%s::Failed to enqueue cmd", __func__);
     return status;
 }
@@ -39,10 +39,7 @@ void set_green_ap_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
         HcSetGreenAPActiveByBand(pAd, req.Band, !on);
 }
 
-Status VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd)
-{
-    return queue_request_without_data(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF);
-}
+void VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd) { post_asic_request(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF); }
 
 // Queues an internal command that switches the radios off. This handler can't do that itself: it would have to wait for
 // other requests, which run on this same thread.
@@ -91,9 +88,9 @@ Status respond_with_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 }
 
 // --- counters --------------------------------------------------------------------------------------------------------
-Status VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *pAd)
+void VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *pAd)
 {
-    return HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_RAW_COUNTER, 0, nullptr);
+    ignore_failure(HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_RAW_COUNTER, 0, nullptr));
 }
 
 Status HwCtrlUpdateRawCounters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
@@ -103,12 +100,10 @@ Status HwCtrlUpdateRawCounters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
     return STATUS_OK;
 }
 
-Status NICUpdateRawCountersNew(VSMP_ADAPTER *pAd)
+void NICUpdateRawCountersNew(VSMP_ADAPTER *pAd)
 {
-    const Status status = HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_RAW_COUNTER, HWCMD_ID_NIC_UPDATE_RAW_COUNTERS, 0, nullptr);
-    if (status != HWCTRL_STATUS_OK)
+    if (HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_RAW_COUNTER, HWCMD_ID_NIC_UPDATE_RAW_COUNTERS, 0, nullptr) != STATUS_OK)
         LOG(LOG_PROTO, LOG_ERROR, "%s::Failed to enqueue cmd", __func__);
-    return status;
 }
 
 Status update_raw_counters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
@@ -117,7 +112,7 @@ Status update_raw_counters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
     return STATUS_OK;
 }
 
-Status VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *pAd) { return queue_request_without_data(pAd, HWCMD_ID_SET_UPDATE_RSSI); }
+void VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *pAd) { post_asic_request(pAd, HWCMD_ID_SET_UPDATE_RSSI); }
 
 Status update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
@@ -126,9 +121,9 @@ Status update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 }
 
 // --- airtime ---------------------------------------------------------------------------------------------------------
-Status VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+void VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return queue_asic_request(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, vow_group_of(entry)});
+    post_asic_request(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, vow_group_of(entry)});
 }
 
 void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
@@ -138,9 +133,9 @@ void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
     ignore_failure(vow_set_client(pAd, req.Group, req.Wcid));
 }
 
-Status VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
+void VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
 {
-    return queue_asic_request(pAd, HWCMD_ID_SET_STA_DWRR_QUANTUM, DWRR_QUANTUM_REQ{restore, quantum});
+    post_asic_request(pAd, HWCMD_ID_SET_STA_DWRR_QUANTUM, DWRR_QUANTUM_REQ{restore, quantum});
 }
 
 void HwCtrlSetStaDWRRQuantum(VSMP_ADAPTER *pAd, const DWRR_QUANTUM_REQ &req)

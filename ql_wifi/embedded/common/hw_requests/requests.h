@@ -4,22 +4,17 @@
 #include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/records/adapter.h"
 
-// Queues a request of type HWCMD_TYPE_ASIC. Unlike queue_hw_ctrl_request(), this function logs no failure. It waits up
-// to wait_ms for the handler, or not at all if wait_ms is 0.
-template <class Record>
-Status queue_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait_ms = 0)
+// Both functions queue a request of type HWCMD_TYPE_ASIC. Unlike post_hw_ctrl_request(), they log no failure, because
+// some of these requests are repeated ten times a second.
+inline void post_asic_request(VSMP_ADAPTER *pAd, u32 id)
 {
-    return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
-                                  .CmdId = id,
-                                  .NeedWait = wait_ms != 0,
-                                  .WaitTimeMs = wait_ms,
-                                  .pData = &record,
-                                  .DataLen = sizeof record});
+    ignore_failure(HwCtrlEnqueueCmd(pAd, {HWCMD_TYPE_ASIC, id}));
 }
-
-inline Status queue_request_without_data(VSMP_ADAPTER *pAd, u32 id)
+template <class Record>
+void post_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record)
 {
-    return HwCtrlEnqueueCmd(pAd, {HWCMD_TYPE_ASIC, id});
+    ignore_failure(
+        HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC, .CmdId = id, .pData = &record, .DataLen = sizeof record}));
 }
 
 // --- station_req.cpp -------------------------------------------------------------------------------------------------

@@ -14,14 +14,13 @@ static constexpr u32 BURST_HW_AC = 1; // the chip's index of best effort, which 
 
 static u16 burst_txop(const VSMP_ADAPTER *pAd) { return pAd->ExtTxBurst ? EXT_BURST_TXOP : BURST_TXOP; }
 
-Status HW_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable)
+void HW_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable)
 {
     if (!wdev)
-        return HWCTRL_STATUS_OK;
+        return;
     LOG(LOG_ANY, LOG_TRACE, "<caller: %pS>\n -%s: enable=%x, ac_type=%x, prio=%x, txop=%x", __builtin_return_address(0),
         __func__, enable, ac, priority, txop);
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST,
-                                 TX_BURST_REQ{wdev, priority, ac, txop, enable});
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST, TX_BURST_REQ{wdev, priority, ac, txop, enable});
 }
 
 // Merges the TX bursts of all interfaces that use this EDCA set, and sends the TXOP of the burst with the highest
@@ -52,7 +51,7 @@ static Status apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 Status HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
 {
     if (!req.pWdev || req.Priority >= TX_BURST_PRIO_NUM)
-        return HWCTRL_STATUS_FAIL;
+        return STATUS_FAIL;
     IF_HW_CTRL &asked = req.pWdev->asked;
     if (req.Enable) {
         asked.TxBurstPrios |= 1u << req.Priority;
@@ -61,7 +60,7 @@ Status HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
         asked.TxBurstPrios &= ~(1u << req.Priority);
     }
     const EDCA_SET *edca = HcGetEdca(pAd, req.pWdev);
-    return edca ? apply_merged_tx_burst(pAd, edca) : HWCTRL_STATUS_OK;
+    return edca ? apply_merged_tx_burst(pAd, edca) : STATUS_OK;
 }
 
 void release_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)

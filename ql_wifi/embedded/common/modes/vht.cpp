@@ -155,6 +155,5 @@ void trigger_vht_ndpa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
     LOG(LOG_MGMT, LOG_OFF, "Send VHT NDPA Frame to STA(%pM)", ra);
     hex_dump("VHT NDPA Frame", &ndpa, sizeof ndpa);
-    // the next sounding sends another announcement
-    ignore_failure(MiniportMMRequest(pAd, 0, reinterpret_cast<const u8 *>(&ndpa), sizeof ndpa));
+    MiniportMMRequest(pAd, 0, &ndpa, sizeof ndpa);
 }

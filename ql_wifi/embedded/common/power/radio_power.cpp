@@ -34,7 +34,7 @@ bool drop_received_packet(VSMP_ADAPTER *pAd, u32 *pending)
 Status set_all_radios_enabled(VSMP_ADAPTER *pAd, u8 on)
 {
     const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, on);
-    if (status != HWCTRL_STATUS_OK)
+    if (status != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "switch_all_radios(): the firmware did not switch them to %d", on);
     return status;
 }
@@ -52,7 +52,7 @@ void take_chip_and_enable_dma(VSMP_ADAPTER *pAd)
 Status QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_ON);
-    if (status == HWCTRL_STATUS_OK)
+    if (status == STATUS_OK)
         HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
     return status;
 }
@@ -61,7 +61,7 @@ Status QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_OFF);
     const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
-    if (status != HWCTRL_STATUS_OK) // the radio is still on
+    if (status != STATUS_OK) // the radio is still on
         HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
     return status;
 }
@@ -94,20 +94,20 @@ Status QLMlmeLpExit(VSMP_ADAPTER *pAd)
         ignore_failure(pAd->chipOps.MCUCtrlInit(pAd));
     if (pAd->bDrvOwn)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    const Status status = pAd->bDrvOwn ? set_all_radios_enabled(pAd, RADIO_CTRL_ON) : HWCTRL_STATUS_FAIL;
-    if (status != HWCTRL_STATUS_OK)
+    const Status status = pAd->bDrvOwn ? set_all_radios_enabled(pAd, RADIO_CTRL_ON) : STATUS_FAIL;
+    if (status != STATUS_OK)
         return status;
     pAd->LowPower = FALSE;
     HcSetAllSupportedBandsRadioOn(pAd);
     for_each_bss_device<queue_wake>(pAd);
-    return HWCTRL_STATUS_OK;
+    return STATUS_OK;
 }
 
 bool end_low_power_and_start_bsses(VSMP_ADAPTER *pAd)
 {
     if (!pAd->LowPower)
         return true;
-    if (QLMlmeLpExit(pAd) != HWCTRL_STATUS_OK)
+    if (QLMlmeLpExit(pAd) != STATUS_OK)
         return false;
     APStartUpByRf(pAd, ALL_RF);
     return are_bsses_accepted_by_fw(pAd, ALL_RF);

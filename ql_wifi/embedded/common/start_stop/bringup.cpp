@@ -396,8 +396,8 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     wdev->allow_beacon = FALSE;
     handle_close_in_low_power(pAd, wdev->if_dev);
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the interface goes down even if the firmware refuses these commands
-    ignore_failure(WifiSysClose(pAd, wdev));
+    WifiSysApLinkDown(pAd, wdev);
+    WifiSysClose(pAd, wdev);
 }
 
 // --- functions for the access point ----------------------------------------------------------------------------
