@@ -101,7 +101,7 @@ struct HWCTRL_REQ {
 
 struct HWCTRL_TABLE_ROW {
     u32 CmdId;
-    Status (*CmdHdlr)(VSMP_ADAPTER *, HWCTRL_REQ *);
+    void (*CmdHdlr)(VSMP_ADAPTER *, HWCTRL_REQ *);
     u32 RfCnt;
     // Releases what the request's data refer to, such as allocated memory or a count of pending clients. Only called if
     // the handler never runs, for example because the queue refused the request. Null: there is nothing to release.

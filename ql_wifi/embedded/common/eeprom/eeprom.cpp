@@ -113,10 +113,10 @@ static u8 select_eeprom_store(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     return E2P_EEPROM_MODE;
 }
 
-int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
+void VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
 {
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
-        return -1;
+        return;
     efuse_probe(pAd);
 
     const u8 mode = select_eeprom_store(pAd, inf_type, forced_mode);
@@ -129,7 +129,6 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     else
         install_store_ops(pAd, kStores[mode]);
     LOG(LOG_HW, LOG_OFF, kStores[mode].text, pAd->dev_idx, pAd->flash_offset);
-    return 0;
 }
 
 // --- stored calibration ------------------------------------------------------------------------------------------
@@ -192,7 +191,8 @@ Status add_eeprom_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
 {
     const u16 raised = read_eeprom_word(pAd, E2P_CAL_FLAGS) | flags;
     LOG(LOG_BF, LOG_OFF, "raised E2P 0x52 = %x\n", raised);
-    if (const Status status = pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, raised) : STATUS_OK)
+    if (const Status status = pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, raised) : STATUS_OK;
+        status != STATUS_OK)
         return status;
     return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_write_to_bin(pAd) ? STATUS_OK : STATUS_FAIL;
 }

@@ -50,7 +50,7 @@ void vsmp_ee_flash_read(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 
 Status vsmp_ee_flash_write(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
-    if (!is_flash_image_loaded(pAd) || e2p_set_word(pAd, offset, value) != 0)
+    if (!is_flash_image_loaded(pAd) || e2p_set_word(pAd, offset, value) != STATUS_OK)
         return STATUS_FAIL;
     log_flash_change(pAd);
     return STATUS_OK;

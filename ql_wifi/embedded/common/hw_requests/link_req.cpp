@@ -13,10 +13,9 @@ void HW_APCLI_BF_CAP_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_CAP_CONFIG, *entry);
 }
 
-Status update_client_bf_cap(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+void update_client_bf_cap(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     AsicUpdateClientBfCap(pAd, static_cast<MAC_TABLE_ENTRY *>(req->pData));
-    return STATUS_OK;
 }
 
 void HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)

@@ -236,11 +236,10 @@ void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u3
         os_move_mem(req->pRspBuf, rsp, std::min(len, req->RspBufLen));
 }
 
-Status log_short_request(const HWCTRL_REQ *req, u32 expected)
+void log_short_request(const HWCTRL_REQ *req, u32 expected)
 {
     LOG(LOG_HW, LOG_ERROR, "CMD %u Type %u has %u bytes of data, not %u", req->CmdId, req->CmdType, req->DataLen,
         expected);
-    return STATUS_FAIL;
 }
 
 // --- the thread --------------------------------------------------------------------------------------------------
@@ -294,8 +293,7 @@ static void run_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
     }
 
     req->Ran = 1;
-    // handlers give their result to a waiting sender, and send_cmd() logs refused commands
-    ignore_failure(row->CmdHdlr(pAd, req));
+    row->CmdHdlr(pAd, req);
     if (req->CallbackFun)
         req->CallbackFun(pAd, req->CallbackArg);
 }

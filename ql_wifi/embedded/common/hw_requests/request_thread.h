@@ -72,23 +72,21 @@ void AsicUpdateProtect(VSMP_ADAPTER *);
 // because the buffer may then be gone.
 void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
 
-Status log_short_request(const HWCTRL_REQ *, u32 expected);
+void log_short_request(const HWCTRL_REQ *, u32 expected);
 
 // Calls a request's handler with the record that the sender filled. If the handler returns a status, a waiting sender
 // gets this status.
 template <class Record, auto Handler>
-Status handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+void handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     if (req->DataLen < sizeof(Record))
         return log_short_request(req, sizeof(Record));
     const Record &record = *static_cast<const Record *>(req->pData);
     if constexpr (std::is_void_v<decltype(Handler(pAd, record))>) {
         Handler(pAd, record);
-        return STATUS_OK;
     } else {
         const Status status = Handler(pAd, record);
         HwCtrlRespond(pAd, req, &status, sizeof status);
-        return status;
     }
 }
 template <class Answer, class Record>

@@ -94,7 +94,7 @@ struct TX_BURST_REQ {
     u16 Txop;
     u8 Enable;
 };
-Status HwCtrlSetTxBurst(VSMP_ADAPTER *, const TX_BURST_REQ &);
+void HwCtrlSetTxBurst(VSMP_ADAPTER *, const TX_BURST_REQ &);
 
 // --- radio_req.cpp ---------------------------------------------------------------------------------------------------
 struct BAND_SWITCH_REQ {
@@ -102,11 +102,11 @@ struct BAND_SWITCH_REQ {
 };
 Status set_radio_enabled(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
 void set_green_ap_enabled(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
-Status HwCtrlThermalProtRadioOff(VSMP_ADAPTER *, HWCTRL_REQ *);
-Status respond_with_temperature(VSMP_ADAPTER *, HWCTRL_REQ *);
-Status HwCtrlUpdateRawCounters(VSMP_ADAPTER *, HWCTRL_REQ *);
-Status update_raw_counters(VSMP_ADAPTER *, HWCTRL_REQ *);
-Status update_rssi(VSMP_ADAPTER *, HWCTRL_REQ *);
+void HwCtrlThermalProtRadioOff(VSMP_ADAPTER *, HWCTRL_REQ *);
+void respond_with_temperature(VSMP_ADAPTER *, HWCTRL_REQ *);
+void HwCtrlUpdateRawCounters(VSMP_ADAPTER *, HWCTRL_REQ *);
+void update_raw_counters(VSMP_ADAPTER *, HWCTRL_REQ *);
+void update_rssi(VSMP_ADAPTER *, HWCTRL_REQ *);
 struct STA_DWRR_REQ {
     u8 Wcid, Group;
 };
@@ -124,7 +124,7 @@ struct ADD_REPT_REQ {
 struct REMOVE_REPT_REQ {
     u8 Link, CliIdx;
 };
-Status update_client_bf_cap(VSMP_ADAPTER *, HWCTRL_REQ *);
+void update_client_bf_cap(VSMP_ADAPTER *, HWCTRL_REQ *);
 void convert_cloned_sta_to_normal(VSMP_ADAPTER *, const MAC_TABLE_ENTRY &);
 void set_tx_beamforming_enabled(VSMP_ADAPTER *, const u8 &);
 void uncount_pending_repeater_client(VSMP_ADAPTER *, const void *);

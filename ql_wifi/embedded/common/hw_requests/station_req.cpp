@@ -157,7 +157,7 @@ Status update_tx_totals(VSMP_ADAPTER *pAd)
     os_zero_mem(&sent, sizeof sent);
     if (!pAd->chipCap.fw_rate_adapt) // the driver adapts the rates, and AsicTxCntUpdate() counts the frames
         return STATUS_OK;
-    if (const Status status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
+    if (const Status status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent); status != STATUS_OK)
         return status;
     const u32 failed = std::min<u32>(sent.failed, sent.total);
     pAd->TxSuccessCount += sent.total - failed;

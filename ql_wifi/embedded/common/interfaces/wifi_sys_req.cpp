@@ -198,7 +198,7 @@ static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         reset_protection(pAd, req.pWdev);
 }
 
-static Status handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
+static void handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
 {
     if (request->DataLen < sizeof(WIFISYS_REQ))
         return log_short_request(request, sizeof(WIFISYS_REQ));
@@ -210,7 +210,7 @@ static Status handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
             [&] { return AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx, rate, STA_REC_RA_UPDATE); });
         os_free_mem(req.pPeerInfo);
         HwCtrlRespond(pAd, request, &status, sizeof status);
-        return status;
+        return;
     }
     // Each element of rate adaptation needs a command of its own. The common settings are sent first.
     for (const u32 alone : {STA_REC_RA_COMM_CFG, STA_REC_RA}) {
@@ -218,7 +218,6 @@ static Status handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
         features &= ~alone;
     }
     send_station_record(pAd, req, features);
-    return STATUS_OK;
 }
 
 static void free_peer_info(VSMP_ADAPTER *, const void *data)

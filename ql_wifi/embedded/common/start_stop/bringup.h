@@ -10,7 +10,7 @@
 struct VSMP_ADAPTER;
 
 bool ql_wifi_init(VSMP_ADAPTER *); // returns true, or false after it has undone all steps
-bool vsmp_cfg_init(VSMP_ADAPTER *);
+Status vsmp_cfg_init(VSMP_ADAPTER *);
 void VSMPDrvOpen(VSMP_ADAPTER *);
 void VSMPDrvClose(VSMP_ADAPTER *);
 void VSMPInfClose(VSMP_ADAPTER *); // takes down only the main BSS

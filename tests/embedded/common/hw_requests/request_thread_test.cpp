@@ -10,7 +10,7 @@
 static u32 ran, released, sleep_ms;
 static std::vector<u8> seen; // first data byte of each request that ran
 
-static Status countAndAnswerRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+static void countAndAnswerRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     ran++;
     if (req->DataLen)
@@ -19,7 +19,6 @@ static Status countAndAnswerRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
         kern::msleep(sleep_ms);
     const u32 answer = 42;
     HwCtrlRespond(pAd, req, &answer, sizeof answer);
-    return STATUS_OK;
 }
 static void countRelease(VSMP_ADAPTER *, const void *) { released++; }
 
