@@ -474,6 +474,12 @@ void MlmeDELBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         send_delba(pAd, entry, request.TID, request.Initiator, NO_MEMORY, __func__);
 }
 
+// Deletes the firmware's record of a session. If this fails, the record stays until the TID's next session replaces it.
+static void delete_ba_record(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u32 session_type)
+{
+    ignore_failure(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, session_type));
+}
+
 void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 force_send)
 {
     if (wcid >= HcGetMaxStaNum(pAd) || tid >= TID_NUM)
@@ -487,10 +493,7 @@ void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 for
         was_there = idx != 0;
         peer_knows = was_there && ba.TID == tid && ba.ORI_BA_Status == ORI_BA_DONE;
         if (was_there)
-            ignore_failure(
-                // If the firmware refuses this command, it keeps the session's record until the TID's next session
-                // replaces the record.
-                HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR));
+            delete_ba_record(pAd, wcid, tid, BA_SESSION_ORIGINATOR);
         BATableFreeOriEntry(pAd, idx);
     }
     if (peer_knows && !passive)
@@ -512,9 +515,7 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
             return;
         ba_flush_session(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
-        // If the firmware refuses this command, it keeps the session's record until the TID's next session replaces the
-        // record.
-        ignore_failure(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT));
+        delete_ba_record(pAd, wcid, tid, BA_SESSION_RECIPIENT);
         BATableFreeRecEntry(pAd, idx);
     }
     if (!passive)

@@ -15,6 +15,6 @@ void VsmpChipOpsEepromHook(VSMP_ADAPTER *, u32 inf_type, u32 forced_mode);
 Status NICReadEEPROMParameters(VSMP_ADAPTER *, const char *mac);
 
 // Sets flags in the word E2P_CAL_FLAGS of the image after calibration was stored, so that the driver uses the stored
-// calibration. In bin mode, also writes the whole image to its file. Returns 0, or an error if a write fails.
+// calibration. In bin mode, also writes the whole image to its file.
 Status add_eeprom_calibration_flags(VSMP_ADAPTER *, u16 flags);
 void FreeCalibrationBuffers(VSMP_ADAPTER *); // frees all buffers with stored calibration

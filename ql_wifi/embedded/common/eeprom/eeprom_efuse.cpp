@@ -325,16 +325,16 @@ bool vsmp_ee_write_to_efuse(VSMP_ADAPTER *pAd)
     return burnt;
 }
 
-Status eFuse_init(VSMP_ADAPTER *pAd)
+void eFuse_init(VSMP_ADAPTER *pAd)
 {
     const CHIP_CAP &cap = pAd->chipCap;
     LOG(LOG_HW, LOG_ERROR, "NVM is Efuse and its size =%x[%x-%x] \n", cap.efuse_map_blocks, cap.efuse_map_start,
         cap.efuse_map_end);
     if (efuse_holds_image(pAd) && vsmp_ee_load_from_efuse(pAd))
-        return STATUS_OK;
+        return;
     if (pAd->e2p_load_failed) { // no memory: e2p_buffer keeps the old image
         VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
-        return STATUS_FAIL;
+        return;
     }
 
     LOG(LOG_HW, LOG_OFF, "NVM is efuse and the information is too less to bring up the interface\n");
@@ -343,5 +343,4 @@ Status eFuse_init(VSMP_ADAPTER *pAd)
     vsmp_ee_load_from_bin(pAd);
     VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
     merge_factory_calibration(pAd);
-    return STATUS_OK;
 }

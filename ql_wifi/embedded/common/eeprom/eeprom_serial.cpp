@@ -127,17 +127,16 @@ Status vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 }
 
 // --- whole image -------------------------------------------------------------------------------------------------
-Status vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
+void vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
 {
     load_default_eeprom_image(pAd);
     for (u16 offset = 0; is_offset_in_serial_eeprom(pAd, offset); offset += 2) {
         u16 word;
         vsmp_ee_prom_read16(pAd, offset, &word);
-        // the image has no room for words behind its end
+        // Drops the words behind the end of the image: a large EEPROM has more words than the image.
         ignore_failure(e2p_set_word(pAd, offset, word));
     }
     set_e2p_source(pAd, E2P_SRC_EEPROM, nullptr);
-    return STATUS_OK;
 }
 
 bool vsmp_ee_write_to_prom(VSMP_ADAPTER *pAd)

@@ -34,12 +34,12 @@ void HW_UPDATE_BSSINFO(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 void HW_SET_SLOTTIME(VSMP_ADAPTER *, u8 use_short, u8 channel, WDEV *);
 Status HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 
-// The functions whose names end in _AND_WAIT return 0 if the firmware accepted the setting, or if no command was
-// necessary. They wait up to 2 s.
+// The functions whose names end in _AND_WAIT return STATUS_OK if the firmware accepted the setting, or if no command
+// was necessary. They wait up to 2 s.
 Status HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 Status HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *, u32 wcid, u8 on);
 // Sends the protection that the interfaces of each band need now. Sends nothing while a private command forces RTS.
-// Returns 0 if the firmware accepted the protection, or if nothing was sent. Sleeps. Doesn't use the queue.
+// Fails if the firmware refuses the protection. Sleeps. Doesn't use the queue.
 Status HwCtrlUpdateProtect(VSMP_ADAPTER *);
 
 // Changes how many packets the firmware's queues may hold. Type 1 sets the limits in PbcUpBound, and type 0 removes all

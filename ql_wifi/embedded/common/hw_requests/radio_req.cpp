@@ -86,6 +86,7 @@ void respond_with_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 // --- counters --------------------------------------------------------------------------------------------------------
 void VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *pAd)
 {
+    // The caller repeats the request every second.
     ignore_failure(HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_RAW_COUNTER, 0, nullptr));
 }
 

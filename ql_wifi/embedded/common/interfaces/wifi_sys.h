@@ -38,8 +38,8 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *, WDEV *, u8 cli_idx);
 void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // sends the beamforming record again, after the station's receive width has changed
 void WifiSysUpdateBeamforming(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-// Sends new rate parameters of a station to the firmware. With "waits", returns 0 if the firmware accepted them.
-// Without "waits", returns 0 if the request is queued. Returns 3 if there was no memory.
+// Sends new rate parameters of a station to the firmware. With "waits", STATUS_OK means that the firmware has
+// accepted them. Without "waits", STATUS_OK only means that the request is queued.
 Status WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 u32 WifiSysGetBssInfoState(VSMP_ADAPTER *, u8 bss_idx); // BSS_INFO_STATE_*

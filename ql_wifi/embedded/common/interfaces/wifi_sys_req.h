@@ -19,8 +19,8 @@ void HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits up to
 // Queues the same request as HW_WIFISYS_PEER_UPDATE(), but doesn't wait, because the thread that runs the requests also
 // calls this function.
 Status HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *, const WIFISYS_REQ *);
-// With "waits", waits up to 2 s, and 0 means that the firmware has accepted the rates. Without "waits", 0 means that
-// the request is queued.
+// With "waits", waits up to 2 s, and STATUS_OK means that the firmware has accepted the rates. Without "waits",
+// STATUS_OK only means that the request is queued.
 Status HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits);
 
 // Disconnects a station that the firmware has refused, because the station would otherwise believe that it is

@@ -41,7 +41,7 @@ Status set_all_radios_enabled(VSMP_ADAPTER *pAd, u8 on)
 
 void take_chip_and_enable_dma(VSMP_ADAPTER *pAd)
 {
-    // bDrvOwn tells whether the driver owns the chip
+    // The caller checks bDrvOwn, which is TRUE if the driver owns the chip.
     ignore_failure(DriverOwn(pAd));
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::PDMA\n", "QLMlmeLpExit", __LINE__);
     AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
@@ -73,7 +73,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     APStopByRf(pAd, ALL_RF);
     HcSetAllSupportedBandsRadioOff(pAd);
     msleep(1000);
-    // logs a failure; the chip sleeps in any case
+    // If the firmware refuses this command, the chip enters low power nevertheless.
     ignore_failure(set_all_radios_enabled(pAd, RADIO_CTRL_OFF));
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
@@ -90,7 +90,7 @@ Status QLMlmeLpExit(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::bDrvOwn(%d)\n", __func__, __LINE__, pAd->bDrvOwn);
 
     if (pAd->chipOps.MCUCtrlInit)
-        // only resets queues, which can't fail
+        // The channel to the firmware exists already, so this call only resets its queues and can't fail.
         ignore_failure(pAd->chipOps.MCUCtrlInit(pAd));
     if (pAd->bDrvOwn)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
@@ -149,7 +149,7 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
 
     for (u32 query = 1; query <= queries; query++) {
         le32 reply[2] = {0, 0};
-        // without a response, reply[1] stays 0, and the function returns
+        // Without a response, reply[1] stays 0, and the loop ends.
         ignore_failure(AsicExtWifiHifCtrl(pAd, band, query_state, reply));
         if (reply[1] == 0)
             return;

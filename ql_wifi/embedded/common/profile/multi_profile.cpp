@@ -87,7 +87,7 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
         return PROFILE_FAILED;
     }
     store_merge_result(pAd, files, bands.bss_num);
-    // only the administrator can read this file, and the driver itself never reads it
+    // This file only informs the administrator. The driver never reads it, and starts without it, too.
     ignore_failure(write_profile(files.merged, text, true));
     return PROFILE_MERGED;
 }

@@ -124,7 +124,8 @@ static void restart_bands_after_long_recovery(VSMP_ADAPTER *pAd)
         if (wdev && wdev->bcn_buf.BeaconPkt && !HcIsRadioAcq(wdev))
             HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0);
     for (const u8 rf : {RF_CAP_5G, RF_CAP_2G})
-        // without memory, a BSS that was closed or restarted during the recovery keeps its old state
+        // If there is no memory for the command, the firmware keeps the old record of a BSS that was closed or
+        // restarted during the recovery.
         ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf));
 }
 

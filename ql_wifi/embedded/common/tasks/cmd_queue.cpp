@@ -278,7 +278,7 @@ Status VsmpMgmtTaskInit(VSMP_ADAPTER *pAd)
         LOG(LOG_HIF, LOG_ERROR, "Unable to start VSPCICmdThread!\n");
         return STATUS_FAIL;
     }
-    // the access point also works without WPS
+    // If the WPS task can't be started, the access point works without WPS.
     ignore_failure(WscThreadInit(pAd));
     return STATUS_OK;
 }
