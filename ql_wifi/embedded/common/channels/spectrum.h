@@ -12,10 +12,11 @@ struct SPECTRUM_REQ;
 struct VSMP_ADAPTER;
 
 // --- our requests that wait for a report, found by their dialog token ------------------------------------------------
-Status MeasureReqTabInit(
-    VSMP_ADAPTER *); // allocates the table of measurement requests; returns STATUS_OK or STATUS_FAIL
+// MeasureReqTabInit() allocates the table of measurement requests, and TpcReqTabInit() that of TPC requests. Both fail
+// if there is no memory.
+Status MeasureReqTabInit(VSMP_ADAPTER *);
 void MeasureReqTabExit(VSMP_ADAPTER *);
-Status TpcReqTabInit(VSMP_ADAPTER *); // allocates the table of TPC requests; returns STATUS_OK or STATUS_FAIL
+Status TpcReqTabInit(VSMP_ADAPTER *);
 void TpcReqTabExit(VSMP_ADAPTER *);
 
 SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *, u8 token); // returns null if no request with this token waits

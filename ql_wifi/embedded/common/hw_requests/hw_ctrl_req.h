@@ -18,8 +18,8 @@ Status VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *, u32 wcid, const u8 *addr, u8 is_group,
 void HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *, u32 wcid);
 Status HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *, u32 wcid, u8 on);
 Status HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
-Status HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add,
-                     u32 session_type); // session_type: BA_SESSION_*
+// adds or deletes the firmware's record of a block-ack session; session_type: BA_SESSION_*
+Status HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type);
 // Requests a station's TX counters from the firmware. The firmware resets its counters after each response, so this
 // function adds them to the driver's sums. Sleeps. Doesn't use the queue.
 Status query_and_add_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
