@@ -132,7 +132,8 @@ static bool submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     return fate != REFUSED;
 }
 
-// Sends a management frame, whose packet begins with the descriptor.
+// Sends a management frame, whose packet begins with the descriptor. False: there is no room for the frame, and the
+// caller keeps the packet.
 static bool send_mgmt_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;

@@ -15,8 +15,8 @@ constexpr u8 MM_QUEUE_DATA_RING = 0x80;
 // dropped because the fast path's queue is full. Any other status: the frame was refused, for example because the radio
 // is off or the band must be silent.
 Status queue_mgmt_frame(VSMP_ADAPTER *, u8 queue, const void *frame, u32 length);
-// Calls queue_mgmt_frame() for a frame that may get lost: if the frame is refused, the caller does the same as if it
-// was lost on the air.
+// Calls queue_mgmt_frame() for callers that need no result, because they treat a refused frame like a frame that is
+// lost on the air.
 void MiniportMMRequest(VSMP_ADAPTER *, u8 queue, const void *frame, u32 length);
 
 // Sends a packet that begins with room for the descriptor. If the packet is refused, the caller has to free it.
