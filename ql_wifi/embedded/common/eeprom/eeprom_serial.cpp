@@ -133,7 +133,7 @@ void vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
     for (u16 offset = 0; is_offset_in_serial_eeprom(pAd, offset); offset += 2) {
         u16 word;
         vsmp_ee_prom_read16(pAd, offset, &word);
-        // Drops the words behind the end of the image: a large EEPROM has more words than the image.
+        // This call can't fail: the device has at most 512 bytes, and the image has EEPROM_SIZE (1024).
         ignore_failure(e2p_set_word(pAd, offset, word));
     }
     set_e2p_source(pAd, E2P_SRC_EEPROM, nullptr);

@@ -90,7 +90,7 @@ Status QLMlmeLpExit(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::bDrvOwn(%d)\n", __func__, __LINE__, pAd->bDrvOwn);
 
     if (pAd->chipOps.MCUCtrlInit)
-        // The channel to the firmware exists already, so this call only resets its queues and can't fail.
+        // Prepares the queues for firmware commands again if they were closed. This can't fail.
         ignore_failure(pAd->chipOps.MCUCtrlInit(pAd));
     if (pAd->bDrvOwn)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
