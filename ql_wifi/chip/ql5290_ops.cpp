@@ -97,13 +97,12 @@ void clear_cached_chip_state(VSMP_ADAPTER *pAd)
     os_zero_mem(pAd->StaRecHistory, sizeof(pAd->StaRecHistory));
 }
 
-Status handle_lost_heartbeat(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+void handle_lost_heartbeat(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const char *reason = reinterpret_cast<const char *>(cmd->data);
     show_fdb_n9_log(pAd, nullptr);
     show_fdb_cr4_log(pAd, nullptr);
     ser_sys_reset(reason);
-    return STATUS_OK;
 }
 
 } // namespace

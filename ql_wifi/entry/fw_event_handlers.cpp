@@ -100,8 +100,7 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         pAd->Thermal.CurrentTemp, reason);
     if (reason == RADIO_OFF) {
         pAd->Thermal.RadioOff = 1;
-        // This request may fail: the firmware has already switched the radio off.
-        ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd));
+        VSMP_SET_THERMAL_RADIO_OFF(pAd);
         LOG(LOG_FW, LOG_OFF, "Radio Off due to too high temperature. ");
     }
     if (reason == RECALIBRATION)
@@ -117,10 +116,10 @@ static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     u8 &without_rts = pAd->BurstWithoutRts;
     WDEV *wdev = without_rts ? wdev_at(pAd, without_rts - 1u) : nullptr;
     if (!wdev || HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev)) ==
-                     HWCTRL_STATUS_OK)
+                     STATUS_OK)
         without_rts = 0;
     MBSS_ENTRY *bss = state && !without_rts ? bss_of_request(pAd) : nullptr;
-    if (bss && HW_SET_RTS_THLD(pAd, &bss->wdev, 255, 0xFFFFF) == HWCTRL_STATUS_OK)
+    if (bss && HW_SET_RTS_THLD(pAd, &bss->wdev, 255, 0xFFFFF) == STATUS_OK)
         without_rts = u8(bss->wdev.wdev_idx + 1);
     LOG(LOG_FW, LOG_TRACE, "%s::%d", __func__, state);
 }

@@ -129,16 +129,14 @@ void ExtEventPreCalStoreProc(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> pa
 // --- handlers in the internal command thread --------------------------------------------------------------------
 
 template <u32 Item>
-static Status handle_pre_cal_cmd(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void handle_pre_cal_cmd(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     ExtEventPreCalStoreProc(pAd, Item, {cmd->data, cmd->data_len});
-    return STATUS_OK;
 }
 
-static Status WifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void WifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     ExtEventWifiSpectrumRawDataDumpHandler(pAd, {cmd->data, cmd->data_len});
-    return STATUS_OK;
 }
 
 const CMD_HDLR_ROW event_payload_commands[] = {

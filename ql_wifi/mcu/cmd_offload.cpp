@@ -23,9 +23,8 @@ void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u
     const u32 descriptor = pAd->chipCap.tx_hw_hdr_len;
     const u8 enable = is_tim ? buf.tim_buf.bTimSntReq : buf.bBcnSntReq;
     const u32 tim_pos = is_tim ? buf.tim_buf.TimIELocation : buf.TimIELocationInBeacon;
-    // fails if the card is closing
-    ignore_failure(HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), frame_len + descriptor, enable, is_tim,
-                                      tim_pos + descriptor, buf.CsaIELocationInBeacon + descriptor));
+    HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), frame_len + descriptor, enable, is_tim, tim_pos + descriptor,
+                       buf.CsaIELocationInBeacon + descriptor);
 }
 
 Status QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, const BCN_OFFLOAD &offload)

@@ -193,7 +193,7 @@ struct CHIP_OPS {
     // command.
     u32 (*IoRead32Hook)(const VSMP_ADAPTER *, u32 offset);
     void (*IoWrite32Hook)(const VSMP_ADAPTER *, u32 offset, u32 value);
-    Status (*eeinit)(VSMP_ADAPTER *);
+    void (*eeinit)(VSMP_ADAPTER *);
     void (*eeread)(VSMP_ADAPTER *, u16 offset, u16 *value);
     Status (*eewrite)(VSMP_ADAPTER *, u16 offset, u16 value);
     bool (*eeread_with_range)(VSMP_ADAPTER *, u16 start, u16 length, u8 *data);

@@ -66,8 +66,6 @@ enum : u32 { // HWCTRL_REQ::CmdId: unique across all types
     HWCMD_ID_END = 55,
 };
 
-constexpr Status HWCTRL_STATUS_OK = STATUS_OK, HWCTRL_STATUS_FAIL = STATUS_FAIL,
-                 HWCTRL_STATUS_NO_RESOURCE = STATUS_NO_RESOURCE;
 enum : u32 { HWCTRL_FLAG_UPDATE_PROTECT = 1, HWCTRL_FLAG_END = 2 };
 
 struct HWCTRL_REQ_DESC { // parameters of HwCtrlEnqueueCmd()
@@ -103,7 +101,7 @@ struct HWCTRL_REQ {
 
 struct HWCTRL_TABLE_ROW {
     u32 CmdId;
-    Status (*CmdHdlr)(VSMP_ADAPTER *, HWCTRL_REQ *);
+    void (*CmdHdlr)(VSMP_ADAPTER *, HWCTRL_REQ *);
     u32 RfCnt;
     // Releases what the request's data refer to, such as allocated memory or a count of pending clients. Only called if
     // the handler never runs, for example because the queue refused the request. Null: there is nothing to release.

@@ -71,7 +71,7 @@ using CMD_QUEUE = TASK_QUEUE<CMDQ_ELEM>;
 
 struct CMD_HDLR_ROW {
     u32 command;
-    Status (*handler)(VSMP_ADAPTER *, CMDQ_ELEM *);
+    void (*handler)(VSMP_ADAPTER *, CMDQ_ELEM *);
 };
 
 // --- driver timers ----------------------------------------------------------------------------------------

@@ -148,7 +148,7 @@ void print_stored_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
     for (const u16 freq : kind.frequencies()) {
         const bool read = pAd->E2pAccessMode == E2P_FLASH_MODE
                               ? flash_bin_read(pAd, result.data, pAd->flash_offset + offset, sizeof result.data)
-                              : vsmp_cal_load_from_bin(pAd, result.data, offset, sizeof result.data) == STATUS_OK;
+                              : vsmp_cal_load_from_bin(pAd, result.data, offset, sizeof result.data);
         if (!read)
             return;
         LOG(LOG_BF, LOG_OFF, kind.reloaded, kind.name, offset, freq);

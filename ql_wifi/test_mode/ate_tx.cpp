@@ -121,8 +121,7 @@ static void wake_ate_tx_thread(VSMP_ADAPTER *pAd, u32 band)
         BhOff guard;
         thread.ServiceBits |= u8(1 << band);
     }
-    // the test does not start without this thread
-    ignore_failure(VsmpOsTaskWakeUp(&thread.Task));
+    VsmpOsTaskWakeUp(&thread.Task);
 }
 
 static bool consume_tx_request(VSMP_ADAPTER *pAd, u32 band)

@@ -67,7 +67,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     fill_eeprom_stores(*board, content, u32(data[1] << 8 | data[2]) % (content.size() + 1));
 
     pAd->E2pAccessMode = data[0] % 6;
-    check(VsmpChipOpsEepromHook(pAd, pAd->infType, 0) == 0);
+    VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     check(NICReadEEPROMParameters(pAd, nullptr) == STATUS_OK);
     for (const MBSS_ENTRY &bss : pAd->ApCfg.MBSSID) {
         const u8 tx = wlan_config_get_tx_stream(&bss.wdev), rx = wlan_config_get_rx_stream(&bss.wdev);

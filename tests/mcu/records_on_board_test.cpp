@@ -45,8 +45,8 @@ struct CardWithAllInterfaces : OneCard, Interfaces {
     {
         open("vn0");
         WDEV *main = wdev(0);
-        ignore_failure(WifiSysApLinkDown(pAd, main));
-        ignore_failure(WifiSysClose(pAd, main));
+        WifiSysApLinkDown(pAd, main);
+        WifiSysClose(pAd, main);
         ApCli_Remove(pAd); // removes the client link that the driver has created
         pAd->ApCfg.BssidNum = MAX_MBSSID_NUM;
         registerInterfaces();
@@ -107,7 +107,7 @@ TEST(FirmwareRecordsOnBoard, EachBssSendsItsOwnBeacon)
     } cases[] = {{0, 0, 0}, {9, 0x19, 1}};
     for (const auto &c : cases) {
         WDEV *wdev = card.wdev(c.slot);
-        ignore_failure(WifiSysOpen(card.pAd, wdev));
+        WifiSysOpen(card.pAd, wdev);
         WifiSysApLinkUp(card.pAd, wdev);
         NDIS_PACKET *packet;
         ASSERT_EQ(0, VSMPAllocateNdisPacket(card.pAd, &packet, nullptr, 0, nullptr, 636));
@@ -139,7 +139,7 @@ TEST(FirmwareRecordsOnBoard, EachBssSendsItsOwnBeacon)
         EXPECT_FALSE(beacon.enabled);
         wdev->bcn_buf = before;
         VSMPFreeNdisPacket(card.pAd, packet);
-        ignore_failure(WifiSysApLinkDown(card.pAd, wdev));
-        ignore_failure(WifiSysClose(card.pAd, wdev));
+        WifiSysApLinkDown(card.pAd, wdev);
+        WifiSysClose(card.pAd, wdev);
     }
 }

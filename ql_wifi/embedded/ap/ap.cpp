@@ -273,8 +273,7 @@ static void log_main_bssid(const VSMP_ADAPTER *pAd, const char *caller)
 static void reset_wcid_table(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset WCID Table\n");
-    // If this command fails, nothing is lost: the association of a station overwrites the old contents of its entry.
-    ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE));
+    HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE);
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset Sec Table\n");
 }
 
@@ -367,9 +366,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
             is_about_to_switch_channel(pAd, &mbss.wdev))
             continue;
         clear_dfs_stop_wifi_if_5g(pAd, mbss.wdev);
-        // WifiSysOpen() fails if the BSS is open already. are_bsses_accepted_by_fw() reports a BSS that the firmware
-        // refuses.
-        ignore_failure(WifiSysOpen(pAd, &mbss.wdev));
+        WifiSysOpen(pAd, &mbss.wdev);
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
         APStartUpForMbss(pAd, &mbss);
@@ -465,9 +462,8 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         if (!has_phy_mode_on_band(mbss.wdev, rf))
             continue;
         mbss.wdev.asked.ProtectModes = 0;
-        // the BSS counts as closed even if the firmware refuses the command
-        ignore_failure(WifiSysApLinkDown(pAd, &mbss.wdev));
-        ignore_failure(WifiSysClose(pAd, &mbss.wdev));
+        WifiSysApLinkDown(pAd, &mbss.wdev);
+        WifiSysClose(pAd, &mbss.wdev);
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
     end_counter_measures(pAd);

@@ -142,7 +142,7 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     VSMPInitTimer(pAd, &pAd->ApCfg.CMTimer, vsmp_timer_callback<CMTimerExec>, pAd, FALSE);
     MulticastFilterTableInit(pAd);
     BuildChannelList(pAd);
-    ignore_failure(WifiSysOpen(pAd, wdev)); // the card's open checks the result later, with check_wdev_accepted_by_fw()
+    WifiSysOpen(pAd, wdev);
     ApAutoChannelAtBootUp(pAd);
     leave_channel_if_in_nop(pAd);
     update_off_channel_and_zero_wait_support(pAd);

@@ -152,7 +152,7 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     }
     const bool joins = HcBandHasOtherOpenWdev(pAd, wdev);
     pAd->DfsParameter.MbssOpening = joins;
-    ignore_failure(WifiSysOpen(pAd, wdev)); // the caller checks the result with check_wdev_accepted_by_fw()
+    WifiSysOpen(pAd, wdev);
     if (!joins)
         set_band_channel_for_zero_wait(pAd);
     const u8 channel = wdev->channel;
@@ -204,8 +204,8 @@ Status MBSS_Close(NetDevice *net_dev)
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the BSS counts as closed even if the firmware refuses the command
-    ignore_failure(WifiSysClose(pAd, wdev));
+    WifiSysApLinkDown(pAd, wdev);
+    WifiSysClose(pAd, wdev);
     return STATUS_OK;
 }
 

@@ -103,8 +103,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
                                                    !is_2g && pAd->CommonCfg.IEEE80211H);
     slot_in_use = short_slot;
     if (short_slot != uses_short_slot_time(pAd, wdev->channel))
-        // If the command fails, the periodic update repeats it in the next second.
-        ignore_failure(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr));
+        HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr);
     if (erp_changed)
         renew_beacons_of_2g(pAd);
     else if (mbss->CapabilityInfo != old)

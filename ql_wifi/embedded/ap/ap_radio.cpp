@@ -149,7 +149,7 @@ static void renew_beacons_and_bss_records(VSMP_ADAPTER *pAd, u8 rf)
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf) || wdev->csa_count || !HcIsBandTuned(pAd, wdev))
             continue;
         if (wdev->bss_info_argument.State >= BSS_INFO_STATE_ACTIVE)
-            ignore_failure(HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE)); // fails if the card is closing
+            HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE);
     }
 }
 

@@ -84,8 +84,8 @@ bool restart_bss(VSMP_ADAPTER *pAd, u32 idx)
     if (is_band_off_or_switching(pAd, wdev))
         return true;
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the BSS counts as closed even if the firmware refuses the command
-    ignore_failure(WifiSysClose(pAd, wdev));
+    WifiSysApLinkDown(pAd, wdev);
+    WifiSysClose(pAd, wdev);
     start_bss_on_running_card(pAd, idx);
     return check_wdev_accepted_by_fw(pAd, wdev) == STATUS_OK;
 }

@@ -17,7 +17,7 @@ void disconnect_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *ent
     const u8 wcid = entry->wcid;
     u8 addr[ADDR_LEN]; // while "may_go" waits, the entry may pass to another station, which must not be deleted
     os_move_mem(addr, entry->Addr, ADDR_LEN);
-    if (may_go(send_deauth_or_disassoc_frame(pAd, {kind, addr, find_own_addresses_for_peer(pAd, entry), reason, 0})))
+    if (may_go(queue_deauth_or_disassoc_frame(pAd, {kind, addr, find_own_addresses_for_peer(pAd, entry), reason, 0})))
         MacTableDeleteEntry(pAd, wcid, addr);
 }
 

@@ -241,8 +241,7 @@ void MacTableSetAirtimeShare(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
         return;
     if (vow_watf_is_enabled(pAd))
         set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);
-    // If the request is refused, the peer has no airtime share of its own.
-    ignore_failure(VSMP_SET_STA_DWRR(pAd, entry));
+    VSMP_SET_STA_DWRR(pAd, entry);
 }
 
 static void init_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)

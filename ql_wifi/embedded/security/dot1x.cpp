@@ -119,7 +119,7 @@ bool queue_wep_key(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST request, const SEC_WEP_KEY
 {
     os_move_mem(request.Key, key.Key, sizeof request.Key);
     request.KeyLen = key.KeyLen;
-    return HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK;
+    return HW_ADDREMOVE_KEYTABLE(pAd, &request) == STATUS_OK;
 }
 
 void store_and_install_group_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &key)

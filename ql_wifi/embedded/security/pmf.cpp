@@ -234,7 +234,7 @@ void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
         log_pmf_message(LOG_ERROR, "[PMF]%s : un-Protected SA Query Req.!!! Drop it!!, STA(%pM)\n", __func__, a);
         return;
     }
-    // the peer repeats its query
+    // If there is no response, the peer repeats its query.
     ignore_failure(
         send_action_frame(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_RESPONSE, &query.id, sizeof query.id, QID_MGMT}));
     log_pmf_message(LOG_ERROR, "[PMF]%s - Send SA Query Response to STA(%pM)\n", __func__, a);

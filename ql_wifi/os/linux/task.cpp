@@ -49,12 +49,10 @@ bool VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *task, s32 *status)
     return !stop && !task->killed;
 }
 
-Status VsmpOsTaskWakeUp(VSMP_OS_TASK *task)
+void VsmpOsTaskWakeUp(VSMP_OS_TASK *task)
 {
-    if (!task->kthread_task)
-        return STATUS_FAIL;
-    VsmpOsCmdUp(task);
-    return STATUS_OK;
+    if (task->kthread_task)
+        VsmpOsCmdUp(task);
 }
 
 void VsmpOsCmdUp(VSMP_OS_TASK *task)
@@ -65,7 +63,9 @@ void VsmpOsCmdUp(VSMP_OS_TASK *task)
 
 void VsmpOsMlmeUp(VSMP_OS_TASK *task)
 {
-    if (!task || VsmpOsTaskWakeUp(task) != STATUS_OK)
+    if (task && task->kthread_task)
+        VsmpOsCmdUp(task);
+    else
         LOG(LOG_OS, LOG_ERROR, "%s invalid pTask 0x%p or kthread_task 0x%p\n", __func__, task,
             task ? task->kthread_task : nullptr);
 }

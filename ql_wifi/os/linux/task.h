@@ -11,9 +11,11 @@ Status VsmpOSTaskAttach(VSMP_OS_TASK *, int (*body)(void *task), void *argument)
 // Sleeps until the thread is woken or has to end. Returns at once if the thread was woken since the last call. Returns
 // false if the thread has to end.
 bool VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *, s32 *status);
-Status VsmpOsTaskWakeUp(VSMP_OS_TASK *);
-void VsmpOsCmdUp(VSMP_OS_TASK *);
+// These functions wake the task's thread. If no thread is running, VsmpOsTaskWakeUp() does nothing, VsmpOsMlmeUp() logs
+// an error, and VsmpOsCmdUp() keeps the wake-up for the next thread.
+void VsmpOsTaskWakeUp(VSMP_OS_TASK *);
 void VsmpOsMlmeUp(VSMP_OS_TASK *);
+void VsmpOsCmdUp(VSMP_OS_TASK *);
 bool VsmpOSTaskKill(VSMP_OS_TASK *); // waits until the thread has ended; returns false if no thread was running
 void VsmpOSTaskNotifyToExit(VSMP_OS_TASK *);
 void VsmpOSTaskCustomize(VSMP_OS_TASK *);

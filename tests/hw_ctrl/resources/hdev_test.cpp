@@ -191,13 +191,13 @@ TEST_F(Hdev, GroupKeyWaitsUntilChipReleasesAWcid)
 {
     prepareWcids();
     WDEV *wdev = radio.wdev(0);
-    ignore_failure(WifiSysOpen(pAd, radio.wdev(1)));
+    WifiSysOpen(pAd, radio.wdev(1));
     WifiSysApLinkUp(pAd, radio.wdev(1));
     radio.runAndTakeRecordLog();
     EXPECT_EQ(126, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_EQ(125, HcAcquireGroupKeyWcid(pAd, wdev));
     const u64 began = kern::now_us();
-    ignore_failure(WifiSysApLinkDown(pAd, radio.wdev(1)));
+    WifiSysApLinkDown(pAd, radio.wdev(1));
     EXPECT_EQ(127, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_LT(kern::now_us() - began, 1000u);
     // Meanwhile, another thread that restarts the other band waits for a WCID, too.

@@ -210,7 +210,7 @@ void start_link_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     WDEV *wdev = &link.wdev;
     apply_link_security_config(wdev->SecConfig);
     copy_width_and_rts_from_widest_bss(pAd, wdev);
-    ignore_failure(WifiSysOpen(pAd, wdev)); // without a radio the link does not join: ApCliIfUp checks that
+    WifiSysOpen(pAd, wdev);
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
@@ -276,7 +276,7 @@ bool ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     }
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
     wait_for_tx_of_closing_wdevs(pAd, interface_bit(&link->wdev));
-    ignore_failure(WifiSysClose(pAd, &link->wdev)); // the device closes in any case
+    WifiSysClose(pAd, &link->wdev);
     link->Holds--;
     if (link->WscControl.WscConfMode) {
         WscStop(pAd, TRUE, &link->WscControl);

@@ -154,7 +154,7 @@ static bool Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
         return false;
     const ScopedLinkDisconnect hold(pAd, link);
-    ignore_failure(WifiSysClose(pAd, wdev)); // releases the old radio
+    WifiSysClose(pAd, wdev); // releases the old radio
     wdev->PhyMode = pAd->CommonCfg.dbdc_mode ? mode : model->wdev.PhyMode;
     wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(wdev->PhyMode));
     if (model)

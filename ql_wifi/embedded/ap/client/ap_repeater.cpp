@@ -262,7 +262,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1],
             station[2], station[3], station[4], station[5], entry.ifIndex);
     }
-    ignore_failure(HW_ADD_REPT_ENTRY(pAd, &entry.wdev, station)); // the host's next packet repeats the request
+    HW_ADD_REPT_ENTRY(pAd, &entry.wdev, station);
     return REPT_TX_DROP;
 }
 

@@ -393,7 +393,7 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const u8 *a = request.Addr;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send DISASSOC request [BSSID::%pM] \n", a);
     const Status status =
-        send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, a, {who.own_addr(), a}, request.Reason, 0});
+        queue_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, a, {who.own_addr(), a}, request.Reason, 0});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeDisassocReqAction() allocate memory failed\n");
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;

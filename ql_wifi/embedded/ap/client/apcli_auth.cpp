@@ -173,9 +173,8 @@ void ApCliMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         who.conn->AuthState);
     who.conn->AuthState = APCLI_AUTH_ST_IDLE;
     LOG(LOG_CLIENT, LOG_TRACE, "AUTH - Send DE-AUTH request (Reason=%d)...\n", request.Reason);
-    // the peer drops the connection by itself when it gets no answer
-    ignore_failure(send_deauth_or_disassoc_frame(
-        pAd, {FrameKind::Deauth, request.Addr, {who.own_addr(), request.Addr}, request.Reason, 0}));
+    send_deauth_or_disassoc_frame(pAd,
+                                  {FrameKind::Deauth, request.Addr, {who.own_addr(), request.Addr}, request.Reason, 0});
 }
 
 void ApCliPeerDeauthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

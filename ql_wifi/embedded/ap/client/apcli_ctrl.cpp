@@ -124,8 +124,7 @@ void send_deauth_or_disassoc_to_root_ap(VSMP_ADAPTER *pAd, const LinkOrClient &w
     if (would_deauth_host(pAd, who))
         return;
     const u8 *root = who.link->MlmeAux.Bssid;
-    // the peer drops the connection by itself when it gets no answer
-    ignore_failure(send_deauth_or_disassoc_frame(pAd, {kind, root, {who.own_addr(), root}, reason, 0}));
+    send_deauth_or_disassoc_frame(pAd, {kind, root, {who.own_addr(), root}, reason, 0});
 }
 
 // Ends a repeater client in any state, and queues a request that frees its slot.

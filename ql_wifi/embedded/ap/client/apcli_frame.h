@@ -47,8 +47,7 @@ class ClientFrame {
         add(head, sizeof head);
         add(body, size);
     }
-    // A frame that could not be sent has the same effect as a lost frame: the link's timer ends the attempt.
-    void send() { ignore_failure(MiniportMMRequest(pAd, 0, bytes, len)); }
+    void send() { MiniportMMRequest(pAd, 0, bytes, len); }
 
   private:
     static constexpr u32 SIZE = 1600;

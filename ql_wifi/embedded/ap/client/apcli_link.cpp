@@ -267,7 +267,7 @@ void configure_chip_for_root_ap(const JoinContext &j)
     apply_fixed_or_auto_rate(pAd, root);
     RAInit(pAd, root);
     if (HcIsBfCapSupport(j.wdev))
-        ignore_failure(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // the link works without beamforming, too
+        HW_APCLI_BF_CAP_CONFIG(pAd, root);
     if (root->SecConfig.PairwiseCipher & CIPHER_WEP)
         install_wep_keys_and_open_port(j);
     if (root->CapFlags & STA_CAP_PIGGYBACK) {
@@ -279,7 +279,7 @@ void configure_chip_for_root_ap(const JoinContext &j)
     const u8 cli_idx = j.who.client->CliIdx;
     disconnect_if_refused(j, AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx));
     if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
-        ignore_failure(HW_APCLI_BF_REPEATER_CONFIG(pAd, root));
+        HW_APCLI_BF_REPEATER_CONFIG(pAd, root);
 }
 
 void start_or_stop_wps_exchange(const JoinContext &j)
@@ -443,8 +443,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
         apply_next_wep_keys(&wdev->SecConfig);
-        // If this fails, the next link-up resets the entry.
-        ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx));
+        HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx);
         BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
     }
     if (!who.client)

@@ -261,7 +261,7 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     u32 temperature = 0, free_blocks = 0;
     ReplyText text(pAd, req);
     text.add("\n");
-    if (answers && VSMP_GET_TEMPERATURE(pAd, &temperature) == HWCTRL_STATUS_OK)
+    if (answers && VSMP_GET_TEMPERATURE(pAd, &temperature) == STATUS_OK)
         text.add("CurrentTemperature              = %d\n", temperature);
     text.add("Tx success                      = %ld\n", sent);
     if (sent)

@@ -415,10 +415,9 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
     APStartUpByRf(pAd, RF_CAP_5G);
     start_5g_radio_if_idle(pAd);
     // Waits until the keys of the BSSs are installed, since the caller then allows the band to send. Without the keys,
-    // frames that have waited in the chip would be sent unencrypted. The wait fails only after 30 s, or if the card is
-    // gone.
-    ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
-    if (!is_5g_radio_tuned(pAd))
+    // frames that have waited in the chip would be sent unencrypted. The wait fails if the requests take more than
+    // 30 s, or if the card is gone.
+    if (HW_WAIT_FOR_REQUESTS(pAd) != STATUS_OK || !is_5g_radio_tuned(pAd))
         dfs.RestartWanted = TRUE; // the band restarts again in the next second
 }
 

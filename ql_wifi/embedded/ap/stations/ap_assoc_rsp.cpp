@@ -106,8 +106,7 @@ bool begin_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *
 
 void send_and_free_response(VSMP_ADAPTER *pAd, const Response &response)
 {
-    // a station repeats its request if the response is lost
-    ignore_failure(MiniportMMRequest(pAd, 0, response.frame, response.length));
+    MiniportMMRequest(pAd, 0, response.frame, response.length);
     os_free_mem(response.frame);
 }
 

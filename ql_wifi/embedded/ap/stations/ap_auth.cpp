@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/disconnect_station.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -81,11 +82,12 @@ void APPeerAuthSimpleRspGenAndSend(VSMP_ADAPTER *pAd, const u8 *own, const u8 *p
         LOG(LOG_SEC, LOG_TRACE, "AUTH_RSP - Send AUTH response (SUCCESS)...\n");
     else
         LOG(LOG_SEC, LOG_TRACE, "AUTH_RSP - Peer AUTH fail (Status = %d)...\n", status);
-    const AuthBody body{alg, seq, status};
-    FrameHeader header;
-    MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, peer, own, own);
-    // a station repeats its request if the response is lost
-    ignore_failure(build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}}));
+    struct {
+        FrameHeader header;
+        AuthBody body;
+    } frame{.body = {alg, seq, status}};
+    MgtMacHeaderInit(pAd, &frame.header, FrameKind::Auth, FALSE, peer, own, own);
+    MiniportMMRequest(pAd, 0, &frame, sizeof frame);
 }
 
 bool is_bridge_address(const u8 *addr)
@@ -97,12 +99,13 @@ bool is_bridge_address(const u8 *addr)
     return false;
 }
 
-// False for a group address, because the response would reach all stations. Also false for the address of one of the
+// False for a group address, because the response would reach all stations, and for an address of zeros, which records
+// of the driver use for "no station". Also false for the address of one of the
 // driver's own interfaces or of a bridge, because the station would receive the frames that others send to the router.
 // The address of another network device is allowed: many routers give their WAN port the address of the owner's PC.
 bool can_be_station(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    return !(addr[0] & 1) && !WdevSearchByAddress(pAd, addr) && !is_bridge_address(addr);
+    return !(addr[0] & 1) && !is_zero_addr(addr) && !WdevSearchByAddress(pAd, addr) && !is_bridge_address(addr);
 }
 
 // Returns the BSS with this address. Null: there is none, and the reason was logged.
@@ -176,14 +179,15 @@ void send_challenge(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, MAC_TABLE_ENTRY *pEntry
         byte = RandomByte(pAd);
 
     LOG(LOG_SEC, LOG_TRACE, "AUTH - Send AUTH seq#2 (Challenge)\n");
-    const AuthBody body{ALG_SHARED, u16(auth.seq + 1), 0};
-    ChallengeElement element{.id = IE_CHALLENGE, .length = sizeof element.text};
-    os_move_mem(element.text, pEntry->Challenge, sizeof element.text);
-    FrameHeader header;
-    MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, auth.Addr2, mbss->wdev.bssid, mbss->wdev.bssid);
-    // a station repeats its request if the response is lost
-    ignore_failure(build_and_send_mgmt_frame(
-        pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&element, sizeof element}}));
+    struct {
+        FrameHeader header;
+        AuthBody body;
+        ChallengeElement element;
+    } frame{.body = {ALG_SHARED, u16(auth.seq + 1), 0},
+            .element = {.id = IE_CHALLENGE, .length = sizeof ChallengeElement::text}};
+    os_move_mem(frame.element.text, pEntry->Challenge, sizeof frame.element.text);
+    MgtMacHeaderInit(pAd, &frame.header, FrameKind::Auth, FALSE, auth.Addr2, mbss->wdev.bssid, mbss->wdev.bssid);
+    MiniportMMRequest(pAd, 0, &frame, sizeof frame);
 }
 
 void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -388,7 +392,5 @@ void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return;
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error, Send DEAUTH frame to %pM\n", a);
-    // sent again after the next frame of this station
-    ignore_failure(
-        send_deauth_or_disassoc_frame(pAd, {FrameKind::Deauth, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_2, 0}));
+    send_deauth_or_disassoc_frame(pAd, {FrameKind::Deauth, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_2, 0});
 }

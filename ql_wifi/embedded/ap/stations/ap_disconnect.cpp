@@ -84,7 +84,7 @@ void APMlmeKickOutAllSta(VSMP_ADAPTER *pAd, u8 bss_idx, u16 reason)
         LOG(LOG_SEC, LOG_WARN, "[PMF]: This is a Broadcast Robust management frame, Add 0x4C(76) EID\n");
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, FALSE, BROADCAST_ADDR, wdev.bssid, wdev.bssid);
-    // stations that miss this frame are told when they send next
+    // APCls3errAction() sends another frame to a station that has missed this one, as soon as the station sends data.
     ignore_failure(build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, proof}));
 }
 
@@ -94,7 +94,5 @@ void APCls3errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (pRxBlk->wcid < HcGetMaxStaNum(pAd))
         MacTableDeleteEntry(pAd, pRxBlk->wcid, a);
     LOG(LOG_SEC, LOG_TRACE, "ASSOC - Class 3 Error, Send DISASSOC frame to %pM\n", a);
-    // sent again after the next frame of this station
-    ignore_failure(send_deauth_or_disassoc_frame(
-        pAd, {FrameKind::Disassoc, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_3, 0}));
+    send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_3, 0});
 }

@@ -83,8 +83,7 @@ bool send_probe_response_twice(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to
     const FrameContext context{pAd, wdev, FrameKind::ProbeRsp, wdev->channel, nullptr};
     length += write_information_elements(context, kProbeResponse, {frame + length, MGMT_DMA_BUFFER_SIZE - length});
     for (u32 copy = 0; copy < 2; copy++) // sent twice, because a scanning station may miss one frame
-        // a station repeats its request, and also finds the beacons
-        ignore_failure(MiniportMMRequest(pAd, 0, frame, length));
+        MiniportMMRequest(pAd, 0, frame, length);
     os_free_mem(frame);
     return true;
 }

@@ -136,7 +136,7 @@ void install_wep_group_key(VSMP_ADAPTER *pAd, WDEV *wdev)
     os_move_mem(request.Key, sec.WepKey[idx].Key, sizeof request.Key);
     request.KeyLen = sec.WepKey[idx].KeyLen;
     if (request.KeyLen)
-        retry_group_key_install_unless_queued(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
+        retry_group_key_install_unless_queued(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == STATUS_OK);
 }
 
 // Installs the group key (GTK) together with the key for management frames (IGTK), because the chip always replaces

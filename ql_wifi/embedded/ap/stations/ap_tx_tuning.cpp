@@ -105,9 +105,7 @@ void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic
     LOG(LOG_SEC, LOG_TRACE, "%s(): change amsdu %d to %d\n", __func__, pAd->AmsduLevel, level);
     if (pAd->vow_cfg.en_airtime_fairness && !vow_watf_is_enabled(pAd)) {
         const bool restore = level == AMSDU_FREE || all.weak >= 2 || traffic.heavy != HEAVY_MAX;
-        ignore_failure(
-            // If this fails, the stations keep their airtime shares.
-            VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum));
+        VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum);
     }
     if (QlCmdCr4Set(pAd, 0x0D, 0xFF, 4) == STATUS_OK) // if this fails, the next second tries again
         pAd->AmsduLevel = level;

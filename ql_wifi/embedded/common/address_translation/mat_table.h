@@ -92,7 +92,7 @@ bool mat_alloc_table(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *fai
 {
     if (*table)
         return true;
-    if (os_alloc_mem_suspend(pMatCfg->pPriv, table, sizeof **table) != 0) {
+    if (os_alloc_mem_suspend(pMatCfg->pPriv, table, sizeof **table) != STATUS_OK) {
         LOG(LOG_CLIENT, LOG_ERROR, failure);
         return false;
     }

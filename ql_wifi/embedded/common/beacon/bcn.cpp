@@ -357,7 +357,7 @@ void UpdateBeaconHandler(VSMP_ADAPTER *pAd, WDEV *wdev, u32 reason)
         break;
     case BCN_REASON_IE_CHANGE:
         if (wdev && wdev->bcn_buf.BcnUpdateMethod == BCN_UPDATE_BY_FW)
-            ignore_failure(HW_BECON_UPDATE(pAd, wdev, u8(reason))); // fails if the card is closing
+            HW_BECON_UPDATE(pAd, wdev, u8(reason));
         break;
     case BCN_REASON_RENEW_ALL:
         for (WDEV *each : pAd->wdev_list)

@@ -289,8 +289,7 @@ static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
         pAd->BATable.numDoneOriginator++;
         pEntry->TXBAbitmap |= u16(1 << tid);
         VSMPCancelTimer(&ba.SetupTimer, nullptr);
-        if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba.Sequence, ba.BAWinSize, TRUE, BA_SESSION_ORIGINATOR) ==
-            HWCTRL_STATUS_OK)
+        if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba.Sequence, ba.BAWinSize, TRUE, BA_SESSION_ORIGINATOR) == STATUS_OK)
             return true;
     }
     // Ends the session by a DELBA, because the peer has accepted the session, but the firmware has refused its record.
@@ -402,8 +401,7 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
 
     pEntry->RXBAbitmap |= u16(1 << tid);
     pEntry->BADeclineBitmap &= u16(~(1 << tid));
-    if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba->LastIndSeq, ba->BAWinSize, TRUE, BA_SESSION_RECIPIENT) !=
-        HWCTRL_STATUS_OK) {
+    if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba->LastIndSeq, ba->BAWinSize, TRUE, BA_SESSION_RECIPIENT) != STATUS_OK) {
         pEntry->RXBAbitmap &= u16(~(1 << tid));
         BATableFreeRecEntry(pAd, idx);
         return false;
@@ -476,6 +474,12 @@ void MlmeDELBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         send_delba(pAd, entry, request.TID, request.Initiator, NO_MEMORY, __func__);
 }
 
+// Deletes the firmware's record of a session. If this fails, the record stays until the TID's next session replaces it.
+static void delete_ba_record(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u32 session_type)
+{
+    ignore_failure(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, session_type));
+}
+
 void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 force_send)
 {
     if (wcid >= HcGetMaxStaNum(pAd) || tid >= TID_NUM)
@@ -489,10 +493,7 @@ void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 for
         was_there = idx != 0;
         peer_knows = was_there && ba.TID == tid && ba.ORI_BA_Status == ORI_BA_DONE;
         if (was_there)
-            ignore_failure(
-                // If the firmware refuses this command, it keeps the session's record until the TID's next session
-                // replaces the record.
-                HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR));
+            delete_ba_record(pAd, wcid, tid, BA_SESSION_ORIGINATOR);
         BATableFreeOriEntry(pAd, idx);
     }
     if (peer_knows && !passive)
@@ -514,9 +515,7 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
             return;
         ba_flush_session(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
-        // If the firmware refuses this command, it keeps the session's record until the TID's next session replaces the
-        // record.
-        ignore_failure(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT));
+        delete_ba_record(pAd, wcid, tid, BA_SESSION_RECIPIENT);
         BATableFreeRecEntry(pAd, idx);
     }
     if (!passive)

@@ -285,7 +285,7 @@ void BssTableSortByRssi(BSS_TABLE *table, u8 weakest_first)
     }
 
     BSS_ENTRY *moved;
-    if (os_alloc_mem(nullptr, &moved, sizeof *moved)) {
+    if (os_alloc_mem(nullptr, &moved, sizeof *moved) != STATUS_OK) {
         LOG(LOG_SEC, LOG_ERROR, "%s: Allocate memory fail!!!\n", __func__);
         return;
     }

@@ -259,7 +259,7 @@ const CHANNEL_ENTRY *find_channel_entry(const VSMP_ADAPTER *pAd, u8 channel)
 {
     return find_in_channel_list(channels_of(pAd), channel);
 }
-bool IsChannelInList(const VSMP_ADAPTER *pAd, u8 channel) { return find_channel_entry(pAd, channel) ? true : false; }
+bool IsChannelInList(const VSMP_ADAPTER *pAd, u8 channel) { return find_channel_entry(pAd, channel); }
 u8 FirstChannel(const VSMP_ADAPTER *pAd) { return pAd->ChannelList[0].Channel; }
 
 u8 NextChannel(const VSMP_ADAPTER *pAd, u8 channel)

@@ -119,7 +119,7 @@ bool queue_restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
     clear_zero_wait_request(pAd);
     const u8 old = wdev->channel, rf = wmode_2_rfic(wdev->PhyMode);
     replace_channel_before_start(pAd, wdev->PhyMode, best);
-    const bool restarts = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == 0;
+    const bool restarts = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK;
     if (!restarts)
         replace_channel_before_start(pAd, wdev->PhyMode, old);
     return restarts;
@@ -190,7 +190,7 @@ bool scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 {
     const SCAN_CTRL &scan = pAd->ScanCtrl;
     u8 *frame;
-    if (os_alloc_mem(pAd, &frame, PROBE_REQ_MAX)) {
+    if (os_alloc_mem(pAd, &frame, PROBE_REQ_MAX) != STATUS_OK) {
         LOG(LOG_SEC, LOG_TRACE, "%s():allocate memory fail\n", __func__);
         return false;
     }
@@ -209,8 +209,7 @@ bool scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     if (wdev->PhyMode & (WMODE_GN | WMODE_AN))
         add_probe_capabilities_and_wps(pAd, wdev, type, &request);
 
-    // the scan also finds the beacons of the channel
-    ignore_failure(MiniportMMRequest(pAd, 0, frame, u32(request.at - frame)));
+    MiniportMMRequest(pAd, 0, frame, u32(request.at - frame));
     os_free_mem(frame);
     return true;
 }

@@ -141,7 +141,8 @@ static bool restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_ru
     if (is_5g_channel(channel))
         pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     APStopByRf(pAd, rf);
-    // Waits for the requests that stop the beacons. Otherwise some beacons would be sent on the new channel.
+    // Waits for the requests that stop the beacons. Otherwise some beacons would be sent on the new channel. If they
+    // have not ended after 30 s, the band switches nevertheless.
     ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     channel = HcGetChannelByRf(pAd, rf); // radar may have changed the channel meanwhile
     u8 &mode = pAd->Dot11_H.RDMode;

@@ -12,7 +12,7 @@ struct WDEV;
 // the switch waits for this task to stop client links.
 bool vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
 // Queues a call of vsmp_set_channel, and can itself be called in any context. Channel 0 restarts the band on the
-// channel that the band has when the command runs. Returns 0 if the switch was queued.
+// channel that the band has when the command runs. Fails if the card is stopping or gone, or if there is no memory.
 Status queue_channel_switch(VSMP_ADAPTER *, const WDEV *, u8 channel);
 // True: the channel is in the channel list and on the interface's band.
 bool is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel);

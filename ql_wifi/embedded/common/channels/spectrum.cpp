@@ -190,12 +190,12 @@ FrameSender find_own_addresses_for_peer(VSMP_ADAPTER *pAd, const u8 *peer)
 }
 
 template <Wire Body>
-Status send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Body &body, const char *caller,
-                            std::span<const u8> more = {})
+void send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Body &body, const char *caller,
+                          std::span<const u8> more = {})
 {
     const FrameSender from = find_own_addresses_for_peer(pAd, peer);
     if (!from.addr)
-        return STATUS_FAIL;
+        return;
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, peer, from.addr, from.bssid);
     const u8 head[] = {CATEGORY_SPECTRUM, action};
@@ -203,18 +203,17 @@ Status send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const 
         pAd, 0, {{&header, sizeof header}, {head, sizeof head}, {&body, sizeof body}, {more.data(), u32(more.size())}});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_TRACE, "%s() allocate memory failed \n", caller);
-    return status;
 }
 
 } // namespace
 
-Status EnqueueMeasurementRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
-                             std::span<const u8> report)
+void EnqueueMeasurementRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
+                           std::span<const u8> report)
 {
     const struct {
         u8 token, id, length, measure_token, mode, type;
     } body{token, IE_MEASURE_REPORT, u8(3 + report.size()), measure_token, mode, type};
-    return send_spectrum_action(pAd, peer, ACT_MEASURE_REP, body, __func__, report);
+    send_spectrum_action(pAd, peer, ACT_MEASURE_REP, body, __func__, report);
 }
 
 Status EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, FrameSender from)
@@ -230,12 +229,12 @@ Status EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, FrameSender fr
     return status;
 }
 
-Status EnqueueTPCRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 power, u8 link_margin)
+void EnqueueTPCRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 power, u8 link_margin)
 {
     const struct {
         u8 token, id, length, power, link_margin;
     } body{token, IE_TPC_REPORT, 2, power, link_margin};
-    return send_spectrum_action(pAd, peer, ACT_TPC_REP, body, __func__);
+    send_spectrum_action(pAd, peer, ACT_TPC_REP, body, __func__);
 }
 
 // --- frames that we receive -----------------------------------------------------------------------------------------
@@ -298,9 +297,8 @@ void refuse_measurement_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameElement request = find_last_complete_element(elem, ELEMENTS_AT, IE_MEASURE_REQUEST);
     if (request.valid())
-        // the peer repeats its request
-        ignore_failure(EnqueueMeasurementRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT], request.body[0],
-                                             MEASURE_INCAPABLE, request.body[2], {}));
+        EnqueueMeasurementRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT], request.body[0], MEASURE_INCAPABLE,
+                              request.body[2], {});
 }
 
 // Radar that a peer reports on a channel in use is handled like radar that our own detector found. On any other
@@ -350,9 +348,8 @@ void handle_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         rssi[chain] = ConvertToRssi(pAd, elem->RxSignal, chain, elem->Channel);
     // The margin is 0 for every signal above -100 dBm. Peers expect that we report the link margin 0.
     const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]) / 100;
-    // the peer repeats its request
-    ignore_failure(EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT],
-                                 GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin)));
+    EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT],
+                  GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin));
 }
 
 void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)

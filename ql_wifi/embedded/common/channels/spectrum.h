@@ -12,10 +12,11 @@ struct SPECTRUM_REQ;
 struct VSMP_ADAPTER;
 
 // --- our requests that wait for a report, found by their dialog token ------------------------------------------------
-Status MeasureReqTabInit(
-    VSMP_ADAPTER *); // allocates the table of measurement requests; returns STATUS_OK or STATUS_FAIL
+// MeasureReqTabInit() allocates the table of measurement requests, and TpcReqTabInit() that of TPC requests. Both fail
+// if there is no memory.
+Status MeasureReqTabInit(VSMP_ADAPTER *);
 void MeasureReqTabExit(VSMP_ADAPTER *);
-Status TpcReqTabInit(VSMP_ADAPTER *); // allocates the table of TPC requests; returns STATUS_OK or STATUS_FAIL
+Status TpcReqTabInit(VSMP_ADAPTER *);
 void TpcReqTabExit(VSMP_ADAPTER *);
 
 SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *, u8 token); // returns null if no request with this token waits
@@ -26,13 +27,13 @@ SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *, u8 token);
 void MeasureReqDelete(VSMP_ADAPTER *, u8 token);
 void TpcReqDelete(VSMP_ADAPTER *, u8 token);
 
-// --- frames. The functions return STATUS_OK, STATUS_NO_RESOURCE if memory is short, or another status ----------------
+// --- frames ----------------------------------------------------------------------------------------------------------
 constexpr u8 MEASURE_INCAPABLE = 2; // report mode: the measurement is not supported
-Status EnqueueMeasurementRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
-                             std::span<const u8> report);
+void EnqueueMeasurementRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
+                           std::span<const u8> report);
 // from: addresses of the sender. If they are missing, the function uses those of the peer's interface.
 Status EnqueueTPCReq(VSMP_ADAPTER *, const u8 *peer, u8 token, FrameSender from = {});
-Status EnqueueTPCRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 power, u8 link_margin);
+void EnqueueTPCRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 power, u8 link_margin);
 
 // Handles a received request, report or channel switch announcement.
 void PeerSpectrumAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

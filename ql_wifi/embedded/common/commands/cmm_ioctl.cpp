@@ -220,7 +220,7 @@ static Status open_card_and_init_wps_uuid(VSMP_ADAPTER *pAd, const VIRTUAL_INF_H
 static int virtual_inf_up(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const auto &inf = *static_cast<const VIRTUAL_INF_HOOK *>(call.data);
-    if (VIRTUAL_IF_INC(pAd) == 0 && open_card_and_init_wps_uuid(pAd, inf) != 0) {
+    if (VIRTUAL_IF_INC(pAd) == 0 && open_card_and_init_wps_uuid(pAd, inf) != STATUS_OK) {
         VIRTUAL_IF_DEC(pAd);
         return 1;
     }

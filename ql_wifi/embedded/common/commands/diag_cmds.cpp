@@ -93,7 +93,7 @@ bool ShowWifiInterruptCntProc(VSMP_ADAPTER *pAd, char *)
 {
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         u32 count = 0;
-        if (QlCmdGetWifiInterruptCnt(pAd, band, 1, 15, &count) != 0)
+        if (QlCmdGetWifiInterruptCnt(pAd, band, 1, 15, &count) != STATUS_OK)
             return false;
         PRINT("Band %u:%s = %u\n", band, "Wifi Abnormal counter", count);
     }
@@ -134,7 +134,7 @@ bool Set_RLM_Cal_Cache_Debug_Proc(VSMP_ADAPTER *pAd, char *)
 // --- commands of "set" that change a setting ------------------------------------------------------------------------
 bool Set_BWF_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return QlCmdSetBWFEnable(pAd, u8(parse_number(value))) == 0;
+    return QlCmdSetBWFEnable(pAd, u8(parse_number(value))) == STATUS_OK;
 }
 
 bool Set_KtoFlash_Debug_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -169,7 +169,7 @@ bool Set_RDCE_Proc(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_ERROR, "Format Error!\n");
         return false;
     }
-    return QlCmdRDCE(pAd, u8(arg[0]), u8(arg[1]), u8(arg[2])) == 0;
+    return QlCmdRDCE(pAd, u8(arg[0]), u8(arg[1]), u8(arg[2])) == STATUS_OK;
 }
 
 bool Set_BurstMode_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -212,8 +212,8 @@ bool SetRF(VSMP_ADAPTER *pAd, char *value)
         return false;
     const u32 offset = u32(number[0]);
     u32 content;
-    if ((found == 2 && QlCmdRFRegAccessWrite(pAd, path, offset, u32(number[1])) != 0) ||
-        QlCmdRFRegAccessRead(pAd, path, offset, &content) != 0)
+    if ((found == 2 && QlCmdRFRegAccessWrite(pAd, path, offset, u32(number[1])) != STATUS_OK) ||
+        QlCmdRFRegAccessRead(pAd, path, offset, &content) != STATUS_OK)
         return false;
     PRINT("%s():%d 0x%04x 0x%08x\n", "SetQLRF", path, offset, content);
     return true;

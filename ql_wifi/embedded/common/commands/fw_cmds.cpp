@@ -51,7 +51,7 @@ bool setTmrEnableProc(VSMP_ADAPTER *pAd, char *value)
     const u8 role = u8(parse_number(value));
     if (role > responder)
         LOG(LOG_ANY, LOG_ERROR, "%s: enable is incorrect!!\n", __func__);
-    return role <= responder && TmrCtrl(pAd, role) == 0;
+    return role <= responder && TmrCtrl(pAd, role) == STATUS_OK;
 }
 
 bool Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -87,7 +87,7 @@ bool run_cr4_command(VSMP_ADAPTER *pAd, char *value)
         PRINT(":%s: Invalid parameters\n", __func__);
         return false;
     }
-    return Send(pAd, u32(os_str_tol(value, nullptr, 16))) == 0;
+    return Send(pAd, u32(os_str_tol(value, nullptr, 16))) == STATUS_OK;
 }
 Status query_cr4(VSMP_ADAPTER *pAd, u32 option) { return QlCmdCr4Query(pAd, option, 0, 0); }
 
@@ -100,7 +100,7 @@ bool set_cr4_set(VSMP_ADAPTER *pAd, char *value)
         return false;
     }
     PRINT("%s: arg0 = 0x%x, arg1 = 0x%x, arg2 = 0x%x\n", __func__, arg[0], arg[1], arg[2]);
-    return QlCmdCr4Set(pAd, u32(arg[0]), u32(arg[1]), u32(arg[2])) == 0;
+    return QlCmdCr4Set(pAd, u32(arg[0]), u32(arg[1]), u32(arg[2])) == STATUS_OK;
 }
 
 bool set_fw_log(VSMP_ADAPTER *pAd, char *value)
@@ -120,7 +120,7 @@ bool set_fw_log(VSMP_ADAPTER *pAd, char *value)
         type == 0   ? "Disable MCU Log Message"
         : type == 1 ? "Print MCU Log to UART"
                     : "Send MCU log by Event");
-    return QlCmdFwLog2Host(pAd, u8(dest), type) == 0;
+    return QlCmdFwLog2Host(pAd, u8(dest), type) == STATUS_OK;
 }
 
 // Sends an extended command to the firmware: "1E:00A0FF" has the ID 0x1E and the payload 00 A0 FF. Always returns
@@ -172,7 +172,7 @@ bool set_re_calibration(VSMP_ADAPTER *pAd, char *value)
             continue;
         PRINT(":%s: BandIdx: %d, CalItem: %d\n", __func__, arg[0], arg[1]);
         PRINT(row.text, __func__);
-        return QlCmdDoCalibration(pAd, 1, row.mask, u8(arg[0])) == 0;
+        return QlCmdDoCalibration(pAd, 1, row.mask, u8(arg[0])) == STATUS_OK;
     }
     PRINT(":%s: Unknown CalItem = %d\n", __func__, arg[1]);
     return false;
@@ -186,7 +186,7 @@ bool Set_themal_sensor(VSMP_ADAPTER *pAd, char *value)
         PRINT("%s: 0: get temperature; 1: get adc\n", __func__);
         return false;
     }
-    return QlCmdGetThermalSensorResult(pAd, u8(action), &result) == 0;
+    return QlCmdGetThermalSensorResult(pAd, u8(action), &result) == STATUS_OK;
 }
 
 bool set_thermal_protection_criteria_proc(VSMP_ADAPTER *pAd, char *value)
@@ -207,7 +207,7 @@ bool set_thermal_protection_criteria_proc(VSMP_ADAPTER *pAd, char *value)
           "Type = %s\n",
           __func__, arg[0], arg[1], arg[2], arg[3], arg[4], arg[5], arg[6], arg[7] ? "Duty Cycle" : "TxStream");
     return AsicThermalProtect(pAd, u8(arg[0]), s8(arg[1]), u8(arg[2]), s8(arg[3]), u32(arg[4]), u8(arg[5]), s8(arg[6]),
-                              u8(arg[7])) == 0;
+                              u8(arg[7])) == STATUS_OK;
 }
 
 bool set_thermal_protection_admin_ctrl_duty_proc(VSMP_ADAPTER *pAd, char *value)
@@ -228,7 +228,7 @@ bool set_thermal_protection_admin_ctrl_duty_proc(VSMP_ADAPTER *pAd, char *value)
             return false;
         }
     }
-    return AsicThermalProtectAdmitDuty(pAd, duty[0], duty[1], duty[2], duty[3]) == 0;
+    return AsicThermalProtectAdmitDuty(pAd, duty[0], duty[1], duty[2], duty[3]) == STATUS_OK;
 }
 
 // --- registers outside the register window --------------------------------------------------------------------------

@@ -17,7 +17,6 @@
 
 static void log_function_entry(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s----------------->\n", name); }
 static void log_function_exit(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s<-----------------\n", name); }
-static bool is_status_ok(int status) { return status == STATUS_OK; }
 
 // --- settings of a capture ------------------------------------------------------------------------------------------
 // Returns the band of the capture node: RF_CAP_*, or 0 if the node belongs to neither band. If the card uses a single
@@ -75,7 +74,7 @@ bool Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *pAd, const char *value)
 {
     const u8 mode = u8(os_str_tol(value, nullptr, 10));
     const bool is_known = mode == 1 || mode == 2 || mode == 4;
-    return is_status_ok(QlCmdRfTestSwitchMode(pAd, is_known ? mode : 0, 0, 8));
+    return (QlCmdRfTestSwitchMode(pAd, is_known ? mode : 0, 0, 8)) == STATUS_OK;
 }
 
 // Reads the address whose frames trigger the capture. The chip compares it in two words. A bit in the second word marks
@@ -137,8 +136,8 @@ bool Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
     if (!parse_capture_settings(value, &icap))
         return false;
     log_capture_settings(__func__, icap);
-    return is_status_ok(sample_bit_width(icap.CaptureNode) ? QlCmdWifiSpectrumParamSet(pAd, icap)
-                                                           : QlCmdRfTestIcapParamSet(pAd, icap));
+    return (sample_bit_width(icap.CaptureNode) ? QlCmdWifiSpectrumParamSet(pAd, icap)
+                                               : QlCmdRfTestIcapParamSet(pAd, icap)) == STATUS_OK;
 }
 
 // Logs whether the capture is still running. Returns true if the firmware answered, also if the capture is still
@@ -146,7 +145,7 @@ bool Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
 bool Get_Icap_WifiSpec_Result(VSMP_ADAPTER *pAd, const char *)
 {
     if (!sample_bit_width(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
-        return is_status_ok(QlCmdRfTestIcapResultGet(pAd));
+        return QlCmdRfTestIcapResultGet(pAd) == STATUS_OK;
     return QlCmdWifiSpectrumResultGet(pAd) != CAPTURE_UNKNOWN;
 }
 
@@ -221,7 +220,7 @@ Status read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, con
             access = {address, 0};
             address += step;
         }
-        if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, list.data(), at_once))
+        if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, list.data(), at_once); status != STATUS_OK)
             return status;
         for (const REG_ACCESS &access : list)
             take(access);
@@ -234,7 +233,8 @@ template <class Take>
 Status read_capture_banks(VSMP_ADAPTER *pAd, u32 address, u32 num, const Take &take)
 {
     for (u32 bank = 0; bank < num; bank++)
-        if (const Status status = read_capture_words(pAd, address + 4 * bank, 4 * num, CAPTURE_BANK_WORDS, take))
+        if (const Status status = read_capture_words(pAd, address + 4 * bank, 4 * num, CAPTURE_BANK_WORDS, take);
+            status != STATUS_OK)
             return status;
     return STATUS_OK;
 }
@@ -248,7 +248,7 @@ bool dump_raw_capture(VSMP_ADAPTER *pAd)
     const Status status =
         read_capture_words(pAd, CAPTURE_START, 4, (CAPTURE_END - CAPTURE_START) / 4,
                            [&](const REG_ACCESS &word) { file.add("0x%08x = 0x%08x\n", word.Address, word.Value); });
-    return file.close() && is_status_ok(status);
+    return file.close() && status == STATUS_OK;
 }
 
 // --- samples of four receive paths
@@ -332,7 +332,7 @@ bool dump_spectrum_samples(VSMP_ADAPTER *pAd)
         gains.add("%+04d\t%+04d\n", lna_index(sample), lpf_index(sample));
     });
     const bool written[] = {data.close(), samples.close(), gains.close()};
-    return is_status_ok(status) && written[0] && written[1] && written[2];
+    return status == STATUS_OK && written[0] && written[1] && written[2];
 }
 
 } // namespace
@@ -394,7 +394,7 @@ bool Set_IRR_ADC(VSMP_ADAPTER *pAd, const char *value)
                                  "\t\t\t\tSX = %d \n\t\t\t\tDbdcIdx = %d \n\t\t\t\tRunType = %d \n"
                                  "\t\t\t\tFType = %d \n\n",
         __func__, freq, ant, bw, sx, band, run_type, f_type);
-    return is_status_ok(QlCmdRfTestSetADC(pAd, freq, ant, bw, sx, band, run_type, f_type));
+    return QlCmdRfTestSetADC(pAd, freq, ant, bw, sx, band, run_type, f_type) == STATUS_OK;
 }
 
 bool Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
@@ -406,7 +406,7 @@ bool Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
         CHECKING_LOG("<SetRxGain>") "\t\t\t\tLPFG = %d \n\t\t\t\tLNA = %d \n\t\t\t\tDbdcIdx = %d \n"
                                     "\t\t\t\tAntIndex = %d \n\n",
         __func__, lpf_gain, lna, band, ant);
-    return is_status_ok(QlCmdRfTestSetRxGain(pAd, lpf_gain, lna, band, ant));
+    return QlCmdRfTestSetRxGain(pAd, lpf_gain, lna, band, ant) == STATUS_OK;
 }
 
 bool Set_IRR_TTG(VSMP_ADAPTER *pAd, const char *value)
@@ -419,7 +419,7 @@ bool Set_IRR_TTG(VSMP_ADAPTER *pAd, const char *value)
         CHECKING_LOG("<SetTTG>") "\t\t\t\tChannelFreq = %d \n\t\t\t\tToneFreq = %d \n\t\t\t\tTTGPwrIdx = %d \n"
                                  "\t\t\t\tDbdcIdx = %d \n\n",
         __func__, channel_freq, tone_freq, power_idx, band);
-    return is_status_ok(QlCmdRfTestSetTTG(pAd, channel_freq, tone_freq, power_idx, band));
+    return QlCmdRfTestSetTTG(pAd, channel_freq, tone_freq, power_idx, band) == STATUS_OK;
 }
 
 bool Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
@@ -430,7 +430,7 @@ bool Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetTTGOnOff>") "\t\t\t\tTTGEnable = %d \n\t\t\t\tDbdcIdx = %d \n\t\t\t\tAntIndex = %d \n\n",
         __func__, enable, band, ant);
-    return is_status_ok(QlCmdRfTestSetTTGOnOff(pAd, enable, band, ant));
+    return QlCmdRfTestSetTTGOnOff(pAd, enable, band, ant) == STATUS_OK;
 }
 
 // --- table of commands ----------------------------------------------------------------------------------------------

@@ -19,10 +19,10 @@ constexpr u32 CAPTURE_BANK_WORDS = 8192, CAPTURE_GROUP_WORDS = 4 * CAPTURE_BANK_
 struct CAPTURE_MEMORY { // the three words at one index contain one sample of each receive path
     u32 Group[3][CAPTURE_GROUP_WORDS];
 };
-// Reads the capture memory; returns 0, or the status of the read that failed.
+// Reads the capture memory. Returns the status of the read that failed.
 Status Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *, CAPTURE_MEMORY *);
 
-// --- commands, also called by factory tests. TRUE: done --------------------------------------------------------------
+// --- commands, also called by factory tests. True: done --------------------------------------------------------------
 bool Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *, const char *value);
 bool Set_Icap_WifiSpec_Param(VSMP_ADAPTER *, const char *value);
 bool Get_Icap_WifiSpec_Result(VSMP_ADAPTER *, const char *value);

@@ -54,7 +54,7 @@ static void read_efuse_word(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 }
 
 struct STORE_OPS {
-    Status (*init)(VSMP_ADAPTER *);
+    void (*init)(VSMP_ADAPTER *);
     void (*read)(VSMP_ADAPTER *, u16 offset, u16 *value);
     Status (*write)(VSMP_ADAPTER *, u16 offset, u16 value);
     const char *text;
@@ -113,10 +113,10 @@ static u8 select_eeprom_store(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     return E2P_EEPROM_MODE;
 }
 
-int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
+void VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
 {
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
-        return -1;
+        return;
     efuse_probe(pAd);
 
     const u8 mode = select_eeprom_store(pAd, inf_type, forced_mode);
@@ -129,7 +129,6 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     else
         install_store_ops(pAd, kStores[mode]);
     LOG(LOG_HW, LOG_OFF, kStores[mode].text, pAd->dev_idx, pAd->flash_offset);
-    return 0;
 }
 
 // --- stored calibration ------------------------------------------------------------------------------------------
@@ -150,7 +149,7 @@ static u16 read_calibration_flags(VSMP_ADAPTER *pAd)
 static void clear_pre_calibration_flag(VSMP_ADAPTER *pAd, u16 flags)
 {
     if (pAd->chipOps.eewrite)
-        // if the flag stays, the next start looks for the results again
+        // If the flag can't be cleared, the next start of the card looks for the results again.
         ignore_failure(pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, flags & ~E2P_CAL_PRECAL));
 }
 
@@ -159,10 +158,7 @@ static u32 load_pre_calibration(VSMP_ADAPTER *pAd, u8 *buffer)
     os_zero_mem(buffer, CAL_PRECAL_SIZE);
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)
         return flash_bin_read(pAd, buffer, pAd->flash_offset + CAL_PRECAL_OFFSET, CAL_PRECAL_SIZE);
-    u32 got = 0;
-    // "got" tells how much was read
-    ignore_failure(vsmp_cal_load_from_bin(pAd, buffer, CAL_PRECAL_OFFSET, CAL_PRECAL_SIZE, &got));
-    return got;
+    return vsmp_cal_load_from_bin(pAd, buffer, CAL_PRECAL_OFFSET, CAL_PRECAL_SIZE);
 }
 
 static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
@@ -192,7 +188,8 @@ Status add_eeprom_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
 {
     const u16 raised = read_eeprom_word(pAd, E2P_CAL_FLAGS) | flags;
     LOG(LOG_BF, LOG_OFF, "raised E2P 0x52 = %x\n", raised);
-    if (const Status status = pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, raised) : STATUS_OK)
+    if (const Status status = pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, raised) : STATUS_OK;
+        status != STATUS_OK)
         return status;
     return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_write_to_bin(pAd) ? STATUS_OK : STATUS_FAIL;
 }
@@ -318,8 +315,7 @@ Status NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
     pAd->e2p_load_failed = FALSE;
     if (pAd->chipOps.eeinit) {
         LOG(LOG_HW, LOG_OFF, "%s():Calling eeinit\n", __func__);
-        // e2p_load_failed tells whether memory was short; an invalid image was logged, and is used
-        ignore_failure(pAd->chipOps.eeinit(pAd));
+        pAd->chipOps.eeinit(pAd);
     }
     if (pAd->e2p_load_failed)
         return STATUS_NO_RESOURCE;

@@ -133,7 +133,7 @@ bool vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 }
 
 // --- calibration file --------------------------------------------------------------------------------------------
-Status vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length, u32 *got)
+u32 vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 {
     const char *path = calibration_path(pAd);
     LOG(LOG_HW, LOG_OFF, "%s::FileName=%s\n", __func__, path);
@@ -141,15 +141,13 @@ Status vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length,
     OS_FILE file;
     if (open_file(&file, __func__, path, OS_FILE_RDONLY) != 0) {
         LOG(LOG_HW, LOG_OFF, "\33[0;31m Run RXDCOC/TXDPD/PRECAL cmds to generate caldata files\33[m\n");
-        return STATUS_FAIL;
+        return 0;
     }
     const s32 bytes = read_and_close_file(&file, __func__, path, to, offset, length);
     if (bytes < 1)
-        return STATUS_FAIL;
+        return 0;
     LOG(LOG_HW, LOG_OFF, "Load from %s (Read = %d)\n", path, bytes);
-    if (got)
-        *got = u32(bytes);
-    return STATUS_OK;
+    return u32(bytes);
 }
 
 Status vsmp_cal_write_to_bin(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 length)
@@ -159,18 +157,9 @@ Status vsmp_cal_write_to_bin(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 
     return write_file_range(__func__, path, from, offset, length) ? STATUS_OK : STATUS_FAIL;
 }
 
-static u32 read_bin_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
-{
-    u32 got = 0;
-    // "got" tells how much was read
-    ignore_failure(vsmp_cal_load_from_bin(pAd, to, offset, length, &got));
-    return got;
-}
-
-Status vsmp_ee_bin_init(VSMP_ADAPTER *pAd)
+void vsmp_ee_bin_init(VSMP_ADAPTER *pAd)
 {
     vsmp_ee_load_from_bin(pAd);
-    load_calibration_buffers(pAd, __func__, read_bin_calibration);
+    load_calibration_buffers(pAd, __func__, vsmp_cal_load_from_bin);
     merge_factory_calibration(pAd);
-    return STATUS_OK;
 }

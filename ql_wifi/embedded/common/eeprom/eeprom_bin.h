@@ -7,16 +7,16 @@ struct VSMP_ADAPTER;
 
 // Functions of this store for chipOps. vsmp_ee_bin_init loads the image file. The other two functions access the image
 // in memory.
-Status vsmp_ee_bin_init(VSMP_ADAPTER *);
+void vsmp_ee_bin_init(VSMP_ADAPTER *);
 void vsmp_ee_bin_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
-Status vsmp_ee_bin_write16(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or 1 if the offset is outside the image
+Status vsmp_ee_bin_write16(VSMP_ADAPTER *, u16 offset, u16 value); // fails if the offset is outside the image
 
 // Loads the image file. False: the file could not be loaded. The image then comes from the eFuse or is the chip's
 // default image. If memory is short, no other image is loaded.
 bool vsmp_ee_load_from_bin(VSMP_ADAPTER *);
 bool vsmp_ee_write_to_bin(VSMP_ADAPTER *); // returns true if the whole image was written
 
-// Both functions access the card's calibration file. They return 0, or 1 if nothing was read or not everything was
-// written. got: number of bytes read, less than "length" if the file ends early.
-Status vsmp_cal_load_from_bin(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length, u32 *got = nullptr);
+// Both functions access the card's calibration file. vsmp_cal_load_from_bin returns the number of bytes read, which is
+// less than "length" if the file ends early. vsmp_cal_write_to_bin fails if not everything was written.
+u32 vsmp_cal_load_from_bin(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length);
 Status vsmp_cal_write_to_bin(VSMP_ADAPTER *, const u8 *from, u32 offset, u32 length);

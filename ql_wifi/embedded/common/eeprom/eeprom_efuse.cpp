@@ -135,7 +135,7 @@ Status eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
 {
     const u32 start = pAd->chipCap.efuse_map_start, blocks = pAd->chipCap.efuse_map_end - start + 1;
     u8 map[64];
-    if (blocks > sizeof map || eFuseReadPhysical(pAd, u16(start), map, u16(blocks)) != 0)
+    if (blocks > sizeof map || eFuseReadPhysical(pAd, u16(start), map, u16(blocks)) != STATUS_OK)
         return STATUS_FAIL;
 
     u32 first = 0, last = blocks;
@@ -155,14 +155,14 @@ Status eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
 static bool efuse_has_mac_address(VSMP_ADAPTER *pAd)
 {
     u8 addr[ADDR_LEN];
-    return eFuseRead(pAd, E2P_MAC_ADDRESS, addr, sizeof addr) == 0 &&
+    return eFuseRead(pAd, E2P_MAC_ADDRESS, addr, sizeof addr) == STATUS_OK &&
            std::any_of(std::begin(addr), std::end(addr), [](u8 byte) { return byte != 0; });
 }
 
 bool efuse_holds_image(VSMP_ADAPTER *pAd)
 {
     u32 free_blocks;
-    return eFuseGetFreeBlockCount(pAd, &free_blocks) == 0 && free_blocks < pAd->chipCap.efuse_min_blocks &&
+    return eFuseGetFreeBlockCount(pAd, &free_blocks) == STATUS_OK && free_blocks < pAd->chipCap.efuse_min_blocks &&
            efuse_has_mac_address(pAd);
 }
 
@@ -243,7 +243,7 @@ bool copy_efuse_to_eeprom_buffer(VSMP_ADAPTER *pAd)
         pAd->e2p_load_failed = TRUE;
         return false;
     }
-    const bool read = eFuseRead(pAd, 0, image, EEPROM_SIZE) == 0;
+    const bool read = eFuseRead(pAd, 0, image, EEPROM_SIZE) == STATUS_OK;
     if (read)
         os_move_mem(pAd->e2p_buffer, image, EEPROM_SIZE);
     os_free_mem(image);
@@ -325,16 +325,16 @@ bool vsmp_ee_write_to_efuse(VSMP_ADAPTER *pAd)
     return burnt;
 }
 
-Status eFuse_init(VSMP_ADAPTER *pAd)
+void eFuse_init(VSMP_ADAPTER *pAd)
 {
     const CHIP_CAP &cap = pAd->chipCap;
     LOG(LOG_HW, LOG_ERROR, "NVM is Efuse and its size =%x[%x-%x] \n", cap.efuse_map_blocks, cap.efuse_map_start,
         cap.efuse_map_end);
     if (efuse_holds_image(pAd) && vsmp_ee_load_from_efuse(pAd))
-        return STATUS_OK;
+        return;
     if (pAd->e2p_load_failed) { // no memory: e2p_buffer keeps the old image
         VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
-        return STATUS_FAIL;
+        return;
     }
 
     LOG(LOG_HW, LOG_OFF, "NVM is efuse and the information is too less to bring up the interface\n");
@@ -343,5 +343,4 @@ Status eFuse_init(VSMP_ADAPTER *pAd)
     vsmp_ee_load_from_bin(pAd);
     VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
     merge_factory_calibration(pAd);
-    return STATUS_OK;
 }

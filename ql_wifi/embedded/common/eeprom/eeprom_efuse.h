@@ -12,12 +12,12 @@ void efuse_probe(VSMP_ADAPTER *); // sets efuse_present: 1 if the chip has a usa
 // Functions of this store for chipOps. eFuse_init loads the image from the eFuse or, if the eFuse has none, from the
 // image file or the chip's default image. If memory is short, it sets e2p_load_failed. In all cases, it then selects
 // the store E2P_BIN_MODE, whose functions access the image in memory.
-Status eFuse_init(VSMP_ADAPTER *);
-// Returns 0 if the word was read, 1 if no eFuse block contains the word, or EFUSE_NO_ANSWER.
+void eFuse_init(VSMP_ADAPTER *);
+// Returns STATUS_FAIL if no eFuse block contains the word, or EFUSE_NO_ANSWER.
 Status vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
 constexpr Status EFUSE_NO_ANSWER = Status(-1); // the firmware command that reads the eFuse has failed
-// Returns 0 if the eFuse contains the value afterwards, or else 1, for example if a bit that is already burnt would
-// have to be cleared.
+// Fails if the eFuse does not contain the value afterwards, for example because a bit that is already burnt would have
+// to be cleared.
 Status vsmp_ee_efuse_write16(VSMP_ADAPTER *, u16 offset, u16 value);
 
 bool efuse_holds_image(VSMP_ADAPTER *);
@@ -36,8 +36,8 @@ u8 eFuseReadRegisters(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
 // offset: counted from the beginning of the eFuse. If the block is unreadable, "to" is filled with 0xFF.
 u8 EfusePhysicalReadRegisters(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
 
-// eFuseRead and eFuseReadPhysical read any number of blocks. These two functions and eFuseGetFreeBlockCount return 0,
-// or 1 if a block is unreadable.
+// eFuseRead and eFuseReadPhysical read any number of blocks. These two functions and eFuseGetFreeBlockCount fail if a
+// block is unreadable.
 Status eFuseRead(VSMP_ADAPTER *, u16 offset, u8 *to, u16 length);
 Status eFuseReadPhysical(VSMP_ADAPTER *, u16 offset, u8 *to, u16 length);
 Status eFuseGetFreeBlockCount(VSMP_ADAPTER *, u32 *count);

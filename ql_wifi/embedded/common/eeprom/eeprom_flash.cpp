@@ -50,7 +50,7 @@ void vsmp_ee_flash_read(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 
 Status vsmp_ee_flash_write(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
-    if (!is_flash_image_loaded(pAd) || e2p_set_word(pAd, offset, value) != 0)
+    if (!is_flash_image_loaded(pAd) || e2p_set_word(pAd, offset, value) != STATUS_OK)
         return STATUS_FAIL;
     log_flash_change(pAd);
     return STATUS_OK;
@@ -132,12 +132,12 @@ static void randomize_last_mac_byte(VSMP_ADAPTER *pAd)
     addr[ADDR_LEN - 1] = previous_or_random_mac_byte(pAd, addr, ADDR_LEN - 1);
 }
 
-static Status load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
+static void load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
 {
     if (!load_replacement_eeprom_file(pAd)) {
         if (!load_default_eeprom_image(pAd)) {
             LOG(LOG_HW, LOG_ERROR, "vsmp_ee_init(): vsmp_ee_flash_init() failed\n");
-            return STATUS_FAIL;
+            return;
         }
         LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from default BIN.\n");
     }
@@ -145,21 +145,20 @@ static Status load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
     randomize_last_mac_byte(pAd);
     LOG(LOG_HW, LOG_ERROR, "The EEPROM in Flash is wrong, use default\n");
     vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer);
-    if (is_eeprom_chip_id_valid(pAd))
-        return STATUS_OK;
-    LOG(LOG_HW, LOG_ERROR, "vsmp_ee_flash_init(): invalid eeprom\n");
-    return STATUS_FAIL;
+    if (!is_eeprom_chip_id_valid(pAd))
+        LOG(LOG_HW, LOG_ERROR, "vsmp_ee_flash_init(): invalid eeprom\n");
 }
 
-Status vsmp_nv_init(VSMP_ADAPTER *pAd)
+void vsmp_nv_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "--> vsmp_nv_init\n");
     const bool whole = flash_bin_read(pAd, pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE) == EEPROM_SIZE;
     pAd->e2p_cur_mode = E2P_FLASH_MODE;
     pAd->chipCap.flash_image_loaded = TRUE;
     if (pAd->e2p_load_failed) // no memory: e2p_buffer keeps the old image
-        return STATUS_FAIL;
+        return;
     load_calibration_buffers(pAd, __func__, read_flash_calibration);
     set_e2p_source(pAd, E2P_SRC_FLASH, nullptr);
-    return whole && is_eeprom_chip_id_valid(pAd) ? STATUS_OK : load_replacement_eeprom_image(pAd);
+    if (!whole || !is_eeprom_chip_id_valid(pAd))
+        load_replacement_eeprom_image(pAd);
 }

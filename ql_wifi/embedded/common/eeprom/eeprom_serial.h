@@ -9,9 +9,9 @@ void detect_eeprom_address_width(VSMP_ADAPTER *); // sets e2p_addr_width to 6 or
 
 // Functions of this store for chipOps. The device contains only the first 128 or 512 bytes of the image. The rest comes
 // from the chip's default image, and is only in memory.
-Status vsmp_ee_prom_init(VSMP_ADAPTER *);
+void vsmp_ee_prom_init(VSMP_ADAPTER *);
 void vsmp_ee_prom_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
-// Returns 0, or 1 if the offset is outside the device or reading back shows another value.
+// Fails if the offset is outside the device, or if reading back shows another value.
 Status vsmp_ee_prom_write16(VSMP_ADAPTER *, u16 offset, u16 value);
 
 // Writes the image in memory to the device, as far as it fits. True: the device contains these bytes.

@@ -30,7 +30,7 @@ static bool set_eFusedump_Proc(VSMP_ADAPTER *pAd, char *)
 static bool set_eFuseGetFreeBlockCount_Proc(VSMP_ADAPTER *pAd, char *)
 {
     u32 count;
-    if (!pAd->efuse_present || eFuseGetFreeBlockCount(pAd, &count) != 0)
+    if (!pAd->efuse_present || eFuseGetFreeBlockCount(pAd, &count) != STATUS_OK)
         return false;
     LOG(LOG_HW, LOG_OFF, "efuseFreeNumber = %d\n", count);
     return true;

@@ -67,12 +67,12 @@ Status build_and_send_mgmt_frame(VSMP_ADAPTER *pAd, u8 queue, std::initializer_l
     if (os_alloc_mem(pAd, &frame, length) != STATUS_OK)
         return STATUS_NO_RESOURCE;
     MakeOutgoingFrame(frame, pieces);
-    const Status status = MiniportMMRequest(pAd, queue, frame, length);
+    const Status status = queue_mgmt_frame(pAd, queue, frame, length);
     os_free_mem(frame);
     return status;
 }
 
-Status send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &frame)
+Status queue_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &frame)
 {
     if (!frame.from.addr)
         return STATUS_FAIL;
@@ -80,6 +80,11 @@ Status send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &
     MgtMacHeaderInit(pAd, &header, frame.kind, 0, frame.to, frame.from.addr, frame.from.bssid);
     const le16 reason = frame.reason;
     return build_and_send_mgmt_frame(pAd, frame.queue, {{&header, sizeof header}, {&reason, sizeof reason}});
+}
+
+void send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &frame)
+{
+    ignore_failure(queue_deauth_or_disassoc_frame(pAd, frame));
 }
 
 Status send_action_frame(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const ActionFrame &action)
@@ -111,13 +116,13 @@ WIRE_SIZE(QosNullFrame, 26);
 
 static constexpr u8 QOS_EOSP = 0x10;
 
-static Status send_null_frame(VSMP_ADAPTER *pAd, u8 queue, QosNullFrame *frame, u8 fc1, u8 qos, u8 qos_control)
+static void send_null_frame(VSMP_ADAPTER *pAd, u8 queue, QosNullFrame *frame, u8 fc1, u8 qos, u8 qos_control)
 {
     frame->header.fc0 = qos ? FC_QOS_NULL : FC_NULL_DATA;
     frame->header.fc1 = fc1;
     frame->qos_control[0] = qos_control;
     frame->qos_control[1] = 0;
-    return MiniportMMRequest(pAd, queue, &frame->header.fc0, qos ? sizeof *frame : sizeof frame->header);
+    MiniportMMRequest(pAd, queue, frame, qos ? sizeof *frame : sizeof frame->header);
 }
 
 void VsmpEnqueueNullFrame(VSMP_ADAPTER *pAd, const u8 *addr, u8 rate, u8 aid, u8 apidx, u8 qos, u8 eosp,
@@ -130,8 +135,7 @@ void VsmpEnqueueNullFrame(VSMP_ADAPTER *pAd, const u8 *addr, u8 rate, u8 aid, u8
     QosNullFrame frame;
     MgtMacHeaderInit(pAd, &frame.header, {}, 0, addr, wdev.if_addr, wdev.bssid);
     LOG(LOG_MGMT, LOG_INFO, "send NULL Frame @%d Mbps to AID#%d...\n", RateIdToMbps[rate < 12 ? rate : 0], aid & 0x3F);
-    // the next keep-alive follows
-    ignore_failure(send_null_frame(pAd, QID_VO, &frame, FC1_FROM_DS, qos, u8(user_priority | (eosp ? QOS_EOSP : 0))));
+    send_null_frame(pAd, QID_VO, &frame, FC1_FROM_DS, qos, u8(user_priority | (eosp ? QOS_EOSP : 0)));
 }
 
 bool ApCliVSMPSendNullFrame(VSMP_ADAPTER *pAd, u8, u8 qos, const MAC_TABLE_ENTRY *entry, u8 power_mgmt)
@@ -143,8 +147,7 @@ bool ApCliVSMPSendNullFrame(VSMP_ADAPTER *pAd, u8, u8 qos, const MAC_TABLE_ENTRY
         return false;
     QosNullFrame frame;
     MgtMacHeaderInit(pAd, &frame.header, {}, 0, entry->Addr, from.addr, from.bssid);
-    // the next keep-alive follows
-    ignore_failure(send_null_frame(pAd, QID_BE, &frame, u8(FC1_TO_DS | (power_mgmt ? FC1_POWER_MGMT : 0)), qos, 0));
+    send_null_frame(pAd, QID_BE, &frame, u8(FC1_TO_DS | (power_mgmt ? FC1_POWER_MGMT : 0)), qos, 0);
     return true;
 }
 

@@ -35,7 +35,9 @@ FrameSender find_own_addresses_for_peer(const VSMP_ADAPTER *, const MAC_TABLE_EN
 // piece is empty.
 FramePiece empty_mmie_if_protected(const WDEV &bss);
 
-// --- the send functions return 0, STATUS_NO_RESOURCE (no memory) or an error. queue: see MiniportMMRequest() ---------
+// --- send functions --------------------------------------------------------------------------------------------------
+// STATUS_NO_RESOURCE means that there was no memory to build the frame. Any other failure comes from
+// queue_mgmt_frame(), whose comment also explains "queue".
 Status build_and_send_mgmt_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);
 
 struct DeauthOrDisassoc {
@@ -45,7 +47,10 @@ struct DeauthOrDisassoc {
     u16 reason;
     u8 queue;
 };
-Status send_deauth_or_disassoc_frame(VSMP_ADAPTER *, const DeauthOrDisassoc &);
+Status queue_deauth_or_disassoc_frame(VSMP_ADAPTER *, const DeauthOrDisassoc &);
+// Sends the frame if possible. A peer that misses the frame gets another one when it sends its next frame, or removes
+// the association after a timeout.
+void send_deauth_or_disassoc_frame(VSMP_ADAPTER *, const DeauthOrDisassoc &);
 
 struct ActionFrame {
     u8 category, action;

@@ -1,4 +1,4 @@
-// Checks and parses received management frames, and requests to the management task, before they are handled. FALSE:
+// Checks and parses received management frames, and requests to the management task, before they are handled. False:
 // the frame or the request is invalid.
 #pragma once
 

@@ -14,9 +14,9 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 
-Status HW_UPDATE_BSSINFO(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
+void HW_UPDATE_BSSINFO(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
 {
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_BSSINFO, bss);
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_BSSINFO, bss);
 }
 
 Status HwCtrlUpdateBssInfo(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss)
@@ -25,9 +25,9 @@ Status HwCtrlUpdateBssInfo(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss)
     return AsicBssInfoUpdate(pAd, bss);
 }
 
-Status HW_SET_SLOTTIME(VSMP_ADAPTER *pAd, u8 use_short, u8 channel, WDEV *wdev)
+void HW_SET_SLOTTIME(VSMP_ADAPTER *pAd, u8 use_short, u8 channel, WDEV *wdev)
 {
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_SLOTTIME, SLOT_TIME_REQ{use_short, channel, wdev});
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_SLOTTIME, SLOT_TIME_REQ{use_short, channel, wdev});
 }
 
 void set_slot_time(VSMP_ADAPTER *pAd, const SLOT_TIME_REQ &req) { AsicSetSlotTime(pAd, req.UseShort, req.Channel); }
@@ -47,9 +47,9 @@ Status set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req)
     return AsicUpdateRtsThld(pAd, req.pWdev, u8(req.PktThld), req.LenThld);
 }
 
-Status HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 type)
+void HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 type)
 {
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_PBC, HWCMD_ID_SET_PBC_CTRL, PBC_REQ{wdev, entry, type});
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_PBC, HWCMD_ID_SET_PBC_CTRL, PBC_REQ{wdev, entry, type});
 }
 
 void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
@@ -60,9 +60,9 @@ void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
 }
 
 // --- beacons ---------------------------------------------------------------------------------------------------------
-Status HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
+void HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
 {
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
 }
 
 // Sends the BSS record of each client link on the band of the changed BSS, if the link's channel, width or group rates
@@ -93,10 +93,10 @@ void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)
     }
 }
 
-Status HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is_tim, u32 tim_pos, u32 csa_pos)
+void HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is_tim, u32 tim_pos, u32 csa_pos)
 {
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_BCN_OFFLOAD,
-                                 BCN_OFFLOAD_REQ{wdev_idx, len, enable, is_tim, tim_pos, csa_pos});
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_BCN_OFFLOAD,
+                         BCN_OFFLOAD_REQ{wdev_idx, len, enable, is_tim, tim_pos, csa_pos});
 }
 
 // Copies the beacon, or the TIM frame, into the command for the firmware. Bottom halves are off, because the driver may

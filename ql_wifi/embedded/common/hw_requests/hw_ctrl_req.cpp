@@ -11,17 +11,16 @@ Status HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *pAd)
                             {.CmdType = HWCMD_TYPE_LED, .CmdId = HWCMD_ID_NOP, .NeedWait = TRUE, .WaitTimeMs = 30'000});
 }
 
-static Status do_nothing(VSMP_ADAPTER *, HWCTRL_REQ *) { return STATUS_OK; }
+static void do_nothing(VSMP_ADAPTER *, HWCTRL_REQ *) {}
 
 constexpr u32 REG_EXP_ACK_TIME = 0x1380;
 template <u32 Value>
-static Status write_expected_ack_time(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+static void write_expected_ack_time(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     LOG(LOG_HW, LOG_TRACE,
         req->CmdId == HWCMD_ID_AP_ADJUST_EXP_ACK_TIME ? "CmdThread::CMDTHREAD_AP_ADJUST_EXP_ACK_TIME  "
                                                       : "CmdThread::CMDTHREAD_AP_RECOVER_EXP_ACK_TIME  ");
     reg_write(pAd, REG_EXP_ACK_TIME, Value);
-    return STATUS_OK;
 }
 
 // --- LED ---------------------------------------------------------------------------------------------------------

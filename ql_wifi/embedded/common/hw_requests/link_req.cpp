@@ -8,20 +8,19 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 
-Status HW_APCLI_BF_CAP_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+void HW_APCLI_BF_CAP_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_CAP_CONFIG, *entry);
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_CAP_CONFIG, *entry);
 }
 
-Status update_client_bf_cap(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+void update_client_bf_cap(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     AsicUpdateClientBfCap(pAd, static_cast<MAC_TABLE_ENTRY *>(req->pData));
-    return STATUS_OK;
 }
 
-Status HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+void HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_REPEATER_CONFIG, *entry);
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_REPEATER_CONFIG, *entry);
 }
 
 void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
@@ -29,15 +28,15 @@ void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entr
     AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx);
 }
 
-Status HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
+void HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
 {
     const u32 values[] = {first, second};
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_STA_BF_SOUNDING_ADJUST, values);
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_STA_BF_SOUNDING_ADJUST, values);
 }
 
-Status HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *pAd, u8 enable)
+void HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *pAd, u8 enable)
 {
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_AP_TXBF_TX_APPLY, enable);
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_AP_TXBF_TX_APPLY, enable);
 }
 
 void set_tx_beamforming_enabled(VSMP_ADAPTER *pAd, const u8 &enable) { BfSwitch(pAd, enable); }
@@ -50,12 +49,12 @@ static void change_pending_repeater_num(VSMP_ADAPTER *pAd, const WDEV *wdev, s32
 
 // Counts the repeater client as pending before the request is queued, because the thread may run the request before
 // this function returns.
-Status HW_ADD_REPT_ENTRY(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *addr)
+void HW_ADD_REPT_ENTRY(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *addr)
 {
     ADD_REPT_REQ req{.pWdev = wdev};
     os_move_mem(req.Addr, addr, ADDR_LEN);
     change_pending_repeater_num(pAd, wdev, 1);
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_ADD_REPT_ENTRY, req);
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_ADD_REPT_ENTRY, req);
 }
 
 void uncount_pending_repeater_client(VSMP_ADAPTER *pAd, const void *data)

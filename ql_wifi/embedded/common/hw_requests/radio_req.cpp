@@ -18,15 +18,15 @@ Status VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 
 Status set_radio_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
-    const Status refused = AsicRadioOnOffCtrl(pAd, req.Band, req.On == RADIO_CTRL_ON);
-    return refused ? HWCTRL_STATUS_FAIL : HWCTRL_STATUS_OK;
+    const Status status = AsicRadioOnOffCtrl(pAd, req.Band, req.On == RADIO_CTRL_ON);
+    return status == STATUS_OK ? STATUS_OK : STATUS_FAIL; // callers do not get the firmware's own status
 }
 
 Status VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
     const Status status =
         queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_GREENAP_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
-    if (status != HWCTRL_STATUS_OK)
+    if (status != STATUS_OK)
         LOG(LOG_PROTO, LOG_ERROR, "%s::Failed to enqueue cmd", __func__);
     return status;
 }
@@ -39,23 +39,19 @@ void set_green_ap_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
         HcSetGreenAPActiveByBand(pAd, req.Band, !on);
 }
 
-Status VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd)
-{
-    return queue_request_without_data(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF);
-}
+void VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd) { post_asic_request(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF); }
 
 // Queues an internal command that switches the radios off. This handler can't do that itself: it would have to wait for
 // other requests, which run on this same thread.
-Status HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
+void HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
     LOG(LOG_HW, LOG_ERROR, "%s:", __func__);
     const Status status = VSEnqueueInternalCmd(pAd, CMDTHREAD_THERMAL_RADIO_OFF, nullptr, 0);
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "%s: the radio stays on, status %d", __func__, status);
-    return status;
 }
 
-static Status disable_radios_on_overheat(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+static void disable_radios_on_overheat(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     u32 done = 0; // bit n: band n has been handled
     for (WDEV *wdev : pAd->wdev_list) {
@@ -66,7 +62,6 @@ static Status disable_radios_on_overheat(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
             LOG(LOG_HW, LOG_ERROR, "%s: the radio of wdev_idx %d stays on", __func__, wdev->wdev_idx);
         done |= band;
     }
-    return STATUS_OK;
 }
 
 const CMD_HDLR_ROW hw_ctrl_commands[] = {{CMDTHREAD_THERMAL_RADIO_OFF, disable_radios_on_overheat}, {CMDTHREAD_END}};
@@ -81,54 +76,42 @@ Status VSMP_GET_TEMPERATURE(VSMP_ADAPTER *pAd, u32 *temperature)
                                   .RspBufLen = sizeof *temperature});
 }
 
-Status respond_with_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+void respond_with_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     u32 temperature = 0;
-    const Status status = QlCmdGetThermalSensorResult(pAd, 0, &temperature);
-    if (status == 0)
+    if (QlCmdGetThermalSensorResult(pAd, 0, &temperature) == STATUS_OK)
         HwCtrlRespond(pAd, req, &temperature, sizeof temperature);
-    return status;
 }
 
 // --- counters --------------------------------------------------------------------------------------------------------
-Status VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *pAd)
+void VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *pAd)
 {
-    return HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_RAW_COUNTER, 0, nullptr);
+    // The caller repeats the request every second.
+    ignore_failure(HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_RAW_COUNTER, 0, nullptr));
 }
 
-Status HwCtrlUpdateRawCounters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
+void HwCtrlUpdateRawCounters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
     LOG(LOG_HW, LOG_INFO, "%s(line:%d)", __func__, __LINE__);
     NICUpdateRawCounters(pAd);
-    return STATUS_OK;
 }
 
-Status NICUpdateRawCountersNew(VSMP_ADAPTER *pAd)
+void NICUpdateRawCountersNew(VSMP_ADAPTER *pAd)
 {
-    const Status status = HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_RAW_COUNTER, HWCMD_ID_NIC_UPDATE_RAW_COUNTERS, 0, nullptr);
-    if (status != HWCTRL_STATUS_OK)
+    if (HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_RAW_COUNTER, HWCMD_ID_NIC_UPDATE_RAW_COUNTERS, 0, nullptr) != STATUS_OK)
         LOG(LOG_PROTO, LOG_ERROR, "%s::Failed to enqueue cmd", __func__);
-    return status;
 }
 
-Status update_raw_counters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
-{
-    NICUpdateRawCounters(pAd);
-    return STATUS_OK;
-}
+void update_raw_counters(VSMP_ADAPTER *pAd, HWCTRL_REQ *) { NICUpdateRawCounters(pAd); }
 
-Status VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *pAd) { return queue_request_without_data(pAd, HWCMD_ID_SET_UPDATE_RSSI); }
+void VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *pAd) { post_asic_request(pAd, HWCMD_ID_SET_UPDATE_RSSI); }
 
-Status update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
-{
-    RssiUpdate(pAd);
-    return STATUS_OK;
-}
+void update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *) { RssiUpdate(pAd); }
 
 // --- airtime ---------------------------------------------------------------------------------------------------------
-Status VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+void VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return queue_asic_request(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, vow_group_of(entry)});
+    post_asic_request(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, vow_group_of(entry)});
 }
 
 void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
@@ -137,9 +120,9 @@ void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
     vow_set_client(pAd, req.Group, req.Wcid);
 }
 
-Status VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
+void VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
 {
-    return queue_asic_request(pAd, HWCMD_ID_SET_STA_DWRR_QUANTUM, DWRR_QUANTUM_REQ{restore, quantum});
+    post_asic_request(pAd, HWCMD_ID_SET_STA_DWRR_QUANTUM, DWRR_QUANTUM_REQ{restore, quantum});
 }
 
 void HwCtrlSetStaDWRRQuantum(VSMP_ADAPTER *pAd, const DWRR_QUANTUM_REQ &req)

@@ -143,9 +143,9 @@ static Status wait_for_request_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWC
     if (!wait_for_completion_timeout(req->CmdDone, ticks) && abandon_request(pAd->HwCtrl, req)) {
         LOG(LOG_HW, LOG_ERROR, "%s(): HwCtrl CmdTimeout, TYPE:%d,ID:%d!!", "HwCtrlEnqueueCmd", desc.CmdType,
             desc.CmdId);
-        return HWCTRL_STATUS_FAIL;
+        return STATUS_FAIL;
     }
-    const Status status = req->Ran ? HWCTRL_STATUS_OK : HWCTRL_STATUS_FAIL;
+    const Status status = req->Ran ? STATUS_OK : STATUS_FAIL;
     free_request(pAd->HwCtrl, req);
     return status;
 }
@@ -186,34 +186,34 @@ Status HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
     const void *data = desc.DataLen ? desc.pData : nullptr;
     if (is_card_gone(pAd, __func__)) {
         release_request_data(pAd, desc.CmdType, desc.CmdId, data);
-        return HWCTRL_STATUS_FAIL;
+        return STATUS_FAIL;
     }
     HWCTRL_REQ *req = make_request(pAd, desc);
     if (!req) {
         release_request_data(pAd, desc.CmdType, desc.CmdId, data);
-        return HWCTRL_STATUS_NO_RESOURCE;
+        return STATUS_NO_RESOURCE;
     }
     if (!enqueue_element(pAd->HwCtrl.Queue, req)) {
         release_request_data(pAd, desc.CmdType, desc.CmdId, data);
         free_request(pAd->HwCtrl, req);
-        return HWCTRL_STATUS_FAIL;
+        return STATUS_FAIL;
     }
     VsmpOsCmdUp(&pAd->HwCtrl.Queue.task);
-    return desc.NeedWait ? wait_for_request_end(pAd, req, desc) : HWCTRL_STATUS_OK;
+    return desc.NeedWait ? wait_for_request_end(pAd, req, desc) : STATUS_OK;
 }
 
 Status HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *pAd, u32 type, u32 id, u32 data_len, const void *data)
 {
     const Status status = HwCtrlEnqueueCmd(pAd, {.CmdType = type, .CmdId = id, .pData = data, .DataLen = data_len});
-    if (status != HWCTRL_STATUS_OK)
+    if (status != STATUS_OK)
         LOG(LOG_PROTO, LOG_ERROR, "%s::Failed Ret(%d) CmdId(%d)", __func__, status, id);
     return status;
 }
 
-Status HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
+void HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
 {
     if (is_card_gone(pAd, __func__))
-        return HWCTRL_STATUS_FAIL;
+        return;
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     {
         IrqLock guard{ctl.Queue.lock};
@@ -221,14 +221,12 @@ Status HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
         ctl.FlagBits |= flags;
     }
     VsmpOsCmdUp(&ctl.Queue.task);
-    return HWCTRL_STATUS_OK;
 }
 
 void AsicUpdateProtect(VSMP_ADAPTER *pAd)
 {
     if (!ate_running(pAd))
-        // fails only if the card is gone
-        ignore_failure(HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT));
+        HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
 }
 
 void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u32 len)
@@ -238,11 +236,10 @@ void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u3
         os_move_mem(req->pRspBuf, rsp, std::min(len, req->RspBufLen));
 }
 
-Status log_short_request(const HWCTRL_REQ *req, u32 expected)
+void log_short_request(const HWCTRL_REQ *req, u32 expected)
 {
     LOG(LOG_HW, LOG_ERROR, "CMD %u Type %u has %u bytes of data, not %u", req->CmdId, req->CmdType, req->DataLen,
         expected);
-    return HWCTRL_STATUS_FAIL;
 }
 
 // --- the thread --------------------------------------------------------------------------------------------------
@@ -296,8 +293,7 @@ static void run_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
     }
 
     req->Ran = 1;
-    // handlers give their result to a waiting sender, and send_cmd() logs refused commands
-    ignore_failure(row->CmdHdlr(pAd, req));
+    row->CmdHdlr(pAd, req);
     if (req->CallbackFun)
         req->CallbackFun(pAd, req->CallbackArg);
 }
@@ -351,20 +347,20 @@ static Status start_request_thread(VSMP_ADAPTER *pAd)
 {
     if (!alloc_request_reserve(pAd)) {
         LOG(LOG_HW, LOG_ERROR, "%s: no memory to set aside for requests", "HwCtrlInit");
-        return HWCTRL_STATUS_FAIL;
+        return STATUS_FAIL;
     }
     if (start_task(pAd, &pAd->HwCtrl.Queue.task, "HwCtrlTask", HwCtrlThread) != STATUS_OK) {
         LOG(LOG_HW, LOG_ERROR, "%s: unable to start %s", VsmpOsGetNetDevName(pAd->net_dev), "HwCtrlInit");
-        return HWCTRL_STATUS_FAIL;
+        return STATUS_FAIL;
     }
-    return HWCTRL_STATUS_OK;
+    return STATUS_OK;
 }
 
 Status HwCtrlInit(VSMP_ADAPTER *pAd)
 {
     reset_request_block(pAd->HwCtrl);
     const Status status = start_request_thread(pAd);
-    if (status == HWCTRL_STATUS_OK)
+    if (status == STATUS_OK)
         ser_init(pAd); // if the recovery thread doesn't start, the chip can't recover from errors, but all else works
     else
         HwCtrlExit(pAd);

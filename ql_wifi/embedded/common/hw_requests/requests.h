@@ -4,22 +4,17 @@
 #include "ql_wifi/embedded/common/hw_requests/request_thread.h"
 #include "ql_wifi/records/adapter.h"
 
-// Queues a request of type HWCMD_TYPE_ASIC. Unlike queue_hw_ctrl_request(), this function logs no failure. It waits up
-// to wait_ms for the handler, or not at all if wait_ms is 0.
-template <class Record>
-Status queue_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait_ms = 0)
+// Both functions queue a request of type HWCMD_TYPE_ASIC. Unlike post_hw_ctrl_request(), they log no failure, because
+// some of these requests are repeated ten times a second.
+inline void post_asic_request(VSMP_ADAPTER *pAd, u32 id)
 {
-    return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
-                                  .CmdId = id,
-                                  .NeedWait = wait_ms != 0,
-                                  .WaitTimeMs = wait_ms,
-                                  .pData = &record,
-                                  .DataLen = sizeof record});
+    ignore_failure(HwCtrlEnqueueCmd(pAd, {HWCMD_TYPE_ASIC, id}));
 }
-
-inline Status queue_request_without_data(VSMP_ADAPTER *pAd, u32 id)
+template <class Record>
+void post_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record)
 {
-    return HwCtrlEnqueueCmd(pAd, {HWCMD_TYPE_ASIC, id});
+    ignore_failure(
+        HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC, .CmdId = id, .pData = &record, .DataLen = sizeof record}));
 }
 
 // --- station_req.cpp -------------------------------------------------------------------------------------------------
@@ -99,7 +94,7 @@ struct TX_BURST_REQ {
     u16 Txop;
     u8 Enable;
 };
-Status HwCtrlSetTxBurst(VSMP_ADAPTER *, const TX_BURST_REQ &);
+void HwCtrlSetTxBurst(VSMP_ADAPTER *, const TX_BURST_REQ &);
 
 // --- radio_req.cpp ---------------------------------------------------------------------------------------------------
 struct BAND_SWITCH_REQ {
@@ -107,11 +102,11 @@ struct BAND_SWITCH_REQ {
 };
 Status set_radio_enabled(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
 void set_green_ap_enabled(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
-Status HwCtrlThermalProtRadioOff(VSMP_ADAPTER *, HWCTRL_REQ *);
-Status respond_with_temperature(VSMP_ADAPTER *, HWCTRL_REQ *);
-Status HwCtrlUpdateRawCounters(VSMP_ADAPTER *, HWCTRL_REQ *);
-Status update_raw_counters(VSMP_ADAPTER *, HWCTRL_REQ *);
-Status update_rssi(VSMP_ADAPTER *, HWCTRL_REQ *);
+void HwCtrlThermalProtRadioOff(VSMP_ADAPTER *, HWCTRL_REQ *);
+void respond_with_temperature(VSMP_ADAPTER *, HWCTRL_REQ *);
+void HwCtrlUpdateRawCounters(VSMP_ADAPTER *, HWCTRL_REQ *);
+void update_raw_counters(VSMP_ADAPTER *, HWCTRL_REQ *);
+void update_rssi(VSMP_ADAPTER *, HWCTRL_REQ *);
 struct STA_DWRR_REQ {
     u8 Wcid, Group;
 };
@@ -129,7 +124,7 @@ struct ADD_REPT_REQ {
 struct REMOVE_REPT_REQ {
     u8 Link, CliIdx;
 };
-Status update_client_bf_cap(VSMP_ADAPTER *, HWCTRL_REQ *);
+void update_client_bf_cap(VSMP_ADAPTER *, HWCTRL_REQ *);
 void convert_cloned_sta_to_normal(VSMP_ADAPTER *, const MAC_TABLE_ENTRY &);
 void set_tx_beamforming_enabled(VSMP_ADAPTER *, const u8 &);
 void uncount_pending_repeater_client(VSMP_ADAPTER *, const void *);

@@ -25,7 +25,12 @@ Status VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr, u8 is_gro
     STA_ENTRY_REQ req{.Wcid = wcid, .IsGroup = is_group, .IsReset = is_reset};
     os_move_mem(req.Addr, addr, ADDR_LEN);
     const u32 type = wcid < MAX_LEN_OF_MAC_TABLE ? pAd->MacTab.Content[wcid].EntryType : ENTRY_TYPE_FREE;
-    return queue_asic_request(pAd, HWCMD_ID_STA_ENTRY_ADD, req, is_peer_type(type) ? LONG_WAIT_MS : 0);
+    return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
+                                  .CmdId = HWCMD_ID_STA_ENTRY_ADD,
+                                  .NeedWait = is_peer_type(type),
+                                  .WaitTimeMs = LONG_WAIT_MS,
+                                  .pData = &req,
+                                  .DataLen = sizeof req});
 }
 
 void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
@@ -41,9 +46,9 @@ void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
         disconnect_refused_station(pAd, u8(req.Wcid));
 }
 
-Status HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
+void HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
 {
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_DEL_ASIC_WCID, wcid);
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_DEL_ASIC_WCID, wcid);
 }
 
 void delete_wcid_from_chip(VSMP_ADAPTER *pAd, const u32 &wcid)
@@ -114,10 +119,10 @@ void HwCtrlSetBaRec(VSMP_ADAPTER *pAd, const BA_REC_REQ &req)
         BARecSessionTearDown(pAd, req.Wcid, req.Tid, FALSE);
 }
 
-Status HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
+void HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): Field = 0x%x, Wcid = %d", __func__, fields, wcid);
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
 }
 
 Status query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
@@ -152,7 +157,7 @@ Status update_tx_totals(VSMP_ADAPTER *pAd)
     os_zero_mem(&sent, sizeof sent);
     if (!pAd->chipCap.fw_rate_adapt) // the driver adapts the rates, and AsicTxCntUpdate() counts the frames
         return STATUS_OK;
-    if (const Status status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
+    if (const Status status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent); status != STATUS_OK)
         return status;
     const u32 failed = std::min<u32>(sent.failed, sent.total);
     pAd->TxSuccessCount += sent.total - failed;

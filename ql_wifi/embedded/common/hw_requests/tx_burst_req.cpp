@@ -14,19 +14,18 @@ static constexpr u32 BURST_HW_AC = 1; // the chip's index of best effort, which 
 
 static u16 burst_txop(const VSMP_ADAPTER *pAd) { return pAd->ExtTxBurst ? EXT_BURST_TXOP : BURST_TXOP; }
 
-Status HW_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable)
+void HW_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable)
 {
     if (!wdev)
-        return HWCTRL_STATUS_OK;
+        return;
     LOG(LOG_ANY, LOG_TRACE, "<caller: %pS>\n -%s: enable=%x, ac_type=%x, prio=%x, txop=%x", __builtin_return_address(0),
         __func__, enable, ac, priority, txop);
-    return queue_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST,
-                                 TX_BURST_REQ{wdev, priority, ac, txop, enable});
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST, TX_BURST_REQ{wdev, priority, ac, txop, enable});
 }
 
 // Merges the TX bursts of all interfaces that use this EDCA set, and sends the TXOP of the burst with the highest
 // priority to the chip.
-static Status apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
+static void apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 {
     u32 prios = 0;
     u16 txop[TX_BURST_PRIO_NUM] = {};
@@ -46,13 +45,14 @@ static Status apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
         os_move_mem(wdev->bss_info_argument.TxopArray, txop, sizeof txop);
     });
     const u32 highest = prios ? 31 - __builtin_clz(prios) : 0;
-    return AsicSetWmmParam(pAd, edca->WmmSet, BURST_HW_AC, WMM_PARAM_TXOP, txop[highest]);
+    // If the firmware refuses the command, the interfaces keep their old burst.
+    ignore_failure(AsicSetWmmParam(pAd, edca->WmmSet, BURST_HW_AC, WMM_PARAM_TXOP, txop[highest]));
 }
 
-Status HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
+void HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
 {
     if (!req.pWdev || req.Priority >= TX_BURST_PRIO_NUM)
-        return HWCTRL_STATUS_FAIL;
+        return;
     IF_HW_CTRL &asked = req.pWdev->asked;
     if (req.Enable) {
         asked.TxBurstPrios |= 1u << req.Priority;
@@ -60,8 +60,8 @@ Status HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
     } else {
         asked.TxBurstPrios &= ~(1u << req.Priority);
     }
-    const EDCA_SET *edca = HcGetEdca(pAd, req.pWdev);
-    return edca ? apply_merged_tx_burst(pAd, edca) : HWCTRL_STATUS_OK;
+    if (const EDCA_SET *edca = HcGetEdca(pAd, req.pWdev))
+        apply_merged_tx_burst(pAd, edca);
 }
 
 void release_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -69,8 +69,7 @@ void release_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
     const EDCA_SET *edca = HcGetEdca(pAd, wdev);
     HcReleaseEdca(pAd, wdev);
     if (edca && edca->RfCnt)
-        // if the firmware refuses the command, the other interfaces keep the old burst
-        ignore_failure(apply_merged_tx_burst(pAd, edca));
+        apply_merged_tx_burst(pAd, edca);
 }
 
 void set_wdev_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
@@ -83,6 +82,5 @@ void set_wdev_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
                            .Enable = enable};
     LOG(LOG_HW, LOG_TRACE, "<caller: %pS>\n -%s: prio=%x, level=%x, enable=%x", __builtin_return_address(0), __func__,
         req.Priority, req.Txop, enable);
-    // a refused setting only costs throughput
-    ignore_failure(HwCtrlSetTxBurst(pAd, req));
+    HwCtrlSetTxBurst(pAd, req);
 }

@@ -122,7 +122,7 @@ Status send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
     // confirmation.
     if (kept.State != BSS_INFO_STATE_ACTIVE_ACKED || !info.BssInfoFeature)
         return STATUS_OK;
-    if (const Status status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, info); }))
+    if (const Status status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, info); }); status != STATUS_OK)
         return status;
     kept.BcTransmit = broadcast;
     kept.McTransmit = multicast;

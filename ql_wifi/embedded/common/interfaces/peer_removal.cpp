@@ -82,8 +82,7 @@ static bool pop_peer_removal(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
 static void end_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 {
     detach_tx_tokens_from_wcid(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
-    // if the request fails, the next peer with this WCID still gets a new record
-    ignore_failure(HW_WIFISYS_PEER_LINKDOWN(pAd, &end));
+    HW_WIFISYS_PEER_LINKDOWN(pAd, &end);
 }
 
 // Ends the chip's records of all leaving peers for which is(peer) is true.

@@ -69,7 +69,7 @@ bool wdev_init(VSMP_ADAPTER *pAd, WDEV *wdev, u32 wdev_type, NetDevice *net_dev,
         LOG(LOG_OS, LOG_ERROR, "%s: Unknow wdev type(%d)", __func__, wdev_type);
         return false;
     }
-    return vsmp_wdev_idx_reg(pAd, wdev) < 0 ? false : true;
+    return vsmp_wdev_idx_reg(pAd, wdev) >= 0;
 }
 
 void wdev_deinit(VSMP_ADAPTER *pAd, WDEV *wdev)

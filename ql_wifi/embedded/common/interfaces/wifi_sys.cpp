@@ -38,11 +38,11 @@ static void apply_igmp_snooping_setting(VSMP_ADAPTER *pAd, WDEV *wdev, bool open
         wdev->IgmpSnoopEnable = FALSE;
 }
 
-Status WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
+void WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_OS, LOG_OFF, "%s(), wdev idx = %d", __func__, wdev->wdev_idx);
     if (wdev->DevInfo.Active || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_CLOSE)
-        return STATUS_FAIL;
+        return;
     wlan_operate_set_state(wdev, WLAN_OPER_STATE_OPEN);
     wdev_attr_update(pAd, wdev);
 
@@ -53,14 +53,14 @@ Status WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
             WifiSysUpdateDevInfo(pAd, wdev, TRUE, &req.DevInfo);
         apply_igmp_snooping_setting(pAd, wdev, true);
     }
-    return HW_WIFISYS_OPEN(pAd, &req);
+    HW_WIFISYS_OPEN(pAd, &req);
 }
 
-Status WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
+void WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_OS, LOG_OFF, "%s(), wdev idx = %d", __func__, wdev->wdev_idx);
     if (wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN)
-        return STATUS_FAIL;
+        return;
     wlan_operate_set_state(wdev, WLAN_OPER_STATE_CLOSE);
 
     WIFISYS_REQ req{.pWdev = wdev};
@@ -68,14 +68,14 @@ Status WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
         apply_igmp_snooping_setting(pAd, wdev, false);
     if (wdev->DevInfo.Active)
         WifiSysUpdateDevInfo(pAd, wdev, FALSE, &req.DevInfo);
-    return HW_WIFISYS_CLOSE(pAd, &req);
+    HW_WIFISYS_CLOSE(pAd, &req);
 }
 
 Status check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     // waits until a restart of the band has ended, because the restart would look like a refusal by the firmware
     const RestartLock turn(pAd);
-    const bool settled = HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK;
+    const bool settled = HW_WAIT_FOR_REQUESTS(pAd) == STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     const bool known = (!dev.Active || dev.Acked) && bss.State != BSS_INFO_STATE_ACTIVE;
@@ -128,8 +128,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    // A failure is neither repeated nor reported: check_wdev_accepted_by_fw() looks only at the own MAC address, the
-    // BSS record and the channel.
+    // This request is lost only if the card is gone, or if memory is so short that the reserved requests are used up.
     ignore_failure(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE, TRUE));
 
     req.StaRec = {.BssIndex = bss.BssIndex,
@@ -144,7 +143,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     wdev->bss_ready = TRUE;
 }
 
-Status WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
+void WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     APStopRekeyTimer(pAd, wdev);
@@ -155,7 +154,7 @@ Status WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
     wait_for_tx_of_closing_wdevs(pAd, interface_bit(wdev));
     if (bss.State == BSS_INFO_STATE_NONE)
-        return STATUS_OK;
+        return;
     wdev->bss_ready = FALSE;
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY); // disconnects stations that joined during a restart
 
@@ -179,7 +178,7 @@ Status WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | (wdev->OmacIdx ? BSS_INFO_EXT_BSS : 0u);
     bss.State = BSS_INFO_STATE_INACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    return HW_WIFISYS_LINKDOWN(pAd, &req);
+    HW_WIFISYS_LINKDOWN(pAd, &req);
 }
 
 // --- stations of a BSS -------------------------------------------------------------------------------------------
@@ -244,7 +243,7 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
         info->rdg = (entry->CapFlags & STA_CAP_RDG) != 0;
         req.pPeerInfo = info;
     }
-    if (HW_WIFISYS_PEER_LINKUP(pAd, &req) != HWCTRL_STATUS_OK)
+    if (HW_WIFISYS_PEER_LINKUP(pAd, &req) != STATUS_OK)
         disconnect_refused_station(pAd, entry->wcid);
     if (is_ql5290(pAd) && req.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT)
         RAInit(pAd, entry); // also reports to the firmware that the station is connected
@@ -252,7 +251,7 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
     if (pAd->DfsParameter.DfsZeroWaitSupport && pAd->DfsParameter.ZeroWaitState == CAC) {
         LOG(LOG_OS, LOG_ERROR, "[%s][ZeroWait]In CAC period, Disable TXBF Apply ", __func__);
         // beamforming would use the antenna path that currently checks for radar
-        ignore_failure(HW_AP_TXBF_TX_APPLY(pAd, FALSE));
+        HW_AP_TXBF_TX_APPLY(pAd, FALSE);
     }
 }
 
@@ -278,7 +277,7 @@ void WifiSysUpdatePortSecur(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec = make_station_record(entry, STA_REC_STATE_PORT_SECURE, STA_REC_BASIC);
     WifiSysAddStaRec(pAd, &tr, req.StaRec);
-    if (HW_WIFISYS_PORT_SECURED(pAd, &req) != HWCTRL_STATUS_OK)
+    if (HW_WIFISYS_PORT_SECURED(pAd, &req) != STATUS_OK)
         disconnect_refused_station(pAd, entry->wcid);
     CheckBMCPortSecured(pAd, entry, TRUE);
 }
@@ -289,7 +288,7 @@ void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec = make_station_record(entry, STA_REC_STATE_CONNECT, STA_REC_RA);
     WifiSysAddStaRec(pAd, &tr_entry_of(pAd, entry), req.StaRec);
-    ignore_failure(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // the handler disconnects a station that the firmware refuses
+    HW_WIFISYS_PEER_UPDATE(pAd, &req);
 }
 
 // Queues the station's beamforming record. Doesn't wait for the request, because the thread that runs the requests also

@@ -83,7 +83,7 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
     WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), wcid=%d, PortSecured=%d", __func__, peer->wcid,
         tr.PortSecured);
-    if (HW_WIFISYS_LINKUP(pAd, &req) != HWCTRL_STATUS_OK)
+    if (HW_WIFISYS_LINKUP(pAd, &req) != STATUS_OK)
         disconnect_refused_station(pAd, peer->wcid);
 }
 
@@ -109,7 +109,7 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = !is_link};
     if (is_link && bss.State == BSS_INFO_STATE_NONE) {
-        ignore_failure(HW_WIFISYS_LINKDOWN(pAd, &req)); // the request only ends the link's TX burst
+        HW_WIFISYS_LINKDOWN(pAd, &req); // the request only ends the link's TX burst
         return;
     }
 
@@ -126,6 +126,5 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
         bss.BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_SYNC_MODE;
         WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
     }
-    // if the request fails, the next link on this interface still sends all its records
-    ignore_failure(HW_WIFISYS_LINKDOWN(pAd, &req));
+    HW_WIFISYS_LINKDOWN(pAd, &req);
 }

@@ -20,43 +20,43 @@ static Status queue_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_WIFISYS, id, *req);
 }
 
-static Status send_wifisys_request_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
+static void send_wifisys_request_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
 {
-    return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_WIFISYS,
-                                  .CmdId = id,
-                                  .NeedWait = TRUE,
-                                  .WaitTimeMs = 2000,
-                                  .pData = req,
-                                  .DataLen = sizeof *req});
+    ignore_failure(HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_WIFISYS,
+                                          .CmdId = id,
+                                          .NeedWait = TRUE,
+                                          .WaitTimeMs = 2000,
+                                          .pData = req,
+                                          .DataLen = sizeof *req}));
 }
 
-Status HW_WIFISYS_OPEN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+void HW_WIFISYS_OPEN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_OPEN, req);
+    send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_OPEN, req);
 }
-Status HW_WIFISYS_CLOSE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+void HW_WIFISYS_CLOSE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_CLOSE, req);
+    send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_CLOSE, req);
 }
 Status HW_WIFISYS_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_LINKUP, req);
 }
-Status HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+void HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_LINKDOWN, req);
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_WIFISYS_LINKDOWN, *req);
 }
 Status HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_LINKUP, req);
 }
-Status HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+void HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_LINKDOWN, req);
+    post_hw_ctrl_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_WIFISYS_PEER_LINKDOWN, *req);
 }
-Status HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+void HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
+    send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
 }
 Status HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
@@ -74,7 +74,7 @@ Status HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool wait
                                                  .DataLen = sizeof *req,
                                                  .pRspBuf = waits ? &taken : nullptr,
                                                  .RspBufLen = waits ? u32(sizeof taken) : 0});
-    return waits && status == HWCTRL_STATUS_OK ? taken : status;
+    return waits && status == STATUS_OK ? taken : status;
 }
 
 // --- handlers; they send the snapshot in the request, because the driver's record may have changed meanwhile -------
@@ -198,7 +198,7 @@ static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         reset_protection(pAd, req.pWdev);
 }
 
-static Status handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
+static void handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
 {
     if (request->DataLen < sizeof(WIFISYS_REQ))
         return log_short_request(request, sizeof(WIFISYS_REQ));
@@ -210,7 +210,7 @@ static Status handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
             [&] { return AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx, rate, STA_REC_RA_UPDATE); });
         os_free_mem(req.pPeerInfo);
         HwCtrlRespond(pAd, request, &status, sizeof status);
-        return status;
+        return;
     }
     // Each element of rate adaptation needs a command of its own. The common settings are sent first.
     for (const u32 alone : {STA_REC_RA_COMM_CFG, STA_REC_RA}) {
@@ -218,7 +218,6 @@ static Status handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
         features &= ~alone;
     }
     send_station_record(pAd, req, features);
-    return STATUS_OK;
 }
 
 static void free_peer_info(VSMP_ADAPTER *, const void *data)

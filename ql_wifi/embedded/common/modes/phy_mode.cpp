@@ -140,5 +140,5 @@ void VSMPUpdateRateInfo(u8 phy_mode, WDEV *wdev)
 
 bool VSMPCheckStrPrintAble(const char *text, u32 length)
 {
-    return std::all_of(text, text + length, [](char c) { return c >= 0x20 && c <= 0x7E; }) ? true : false;
+    return std::all_of(text, text + length, [](char c) { return c >= 0x20 && c <= 0x7E; });
 }

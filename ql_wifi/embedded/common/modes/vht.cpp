@@ -63,17 +63,14 @@ bool vht80_channel_group(const VSMP_ADAPTER *pAd, u8 channel)
     constexpr u8 region_number = 0x7F, centre_of_last = 138;
     const CHANNEL_BLOCK *block = find_channel_block(channel, BLOCK_80);
     if (!block || block->centre != centre_of_last)
-        return block ? true : false;
+        return block;
     const u8 region = pAd->CommonCfg.CountryRegionABand & region_number;
     const u8 domain = GetCountryRegionFromCountryCode(pAd);
     const bool closed = (region >= 2 && region <= 4) || domain == RD_REGION_CE || domain == RD_REGION_JAP;
-    return closed ? false : true;
+    return !closed;
 }
 
-bool vht160_channel_group(const VSMP_ADAPTER *, u8 channel)
-{
-    return find_channel_block(channel, BLOCK_160) ? true : false;
-}
+bool vht160_channel_group(const VSMP_ADAPTER *, u8 channel) { return find_channel_block(channel, BLOCK_160); }
 
 static u8 primary_index_in_block(u8 centre, u8 primary, u8 width)
 {
@@ -155,6 +152,5 @@ void trigger_vht_ndpa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
     LOG(LOG_MGMT, LOG_OFF, "Send VHT NDPA Frame to STA(%pM)", ra);
     hex_dump("VHT NDPA Frame", &ndpa, sizeof ndpa);
-    // the next sounding sends another announcement
-    ignore_failure(MiniportMMRequest(pAd, 0, reinterpret_cast<const u8 *>(&ndpa), sizeof ndpa));
+    MiniportMMRequest(pAd, 0, &ndpa, sizeof ndpa);
 }

@@ -11,7 +11,7 @@ bool wmode_band_equal(u8 a, u8 b)
 {
     const bool same_5g = !(a & WMODE_5G) == !(b & WMODE_5G);
     const bool same_2g = !(a & WMODE_2G) == !(b & WMODE_2G);
-    return same_5g && same_2g ? true : false;
+    return same_5g && same_2g;
 }
 
 u8 wmode_2_rfic(u8 wmode)

@@ -35,14 +35,14 @@ bool drop_received_packet(VSMP_ADAPTER *pAd, u32 *pending)
 Status set_all_radios_enabled(VSMP_ADAPTER *pAd, u8 on)
 {
     const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, on);
-    if (status != HWCTRL_STATUS_OK)
+    if (status != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not switch them to %d", __func__, on);
     return status;
 }
 
 void take_chip_and_enable_dma(VSMP_ADAPTER *pAd)
 {
-    // bDrvOwn tells whether the driver owns the chip
+    // The caller checks bDrvOwn, which is TRUE if the driver owns the chip.
     ignore_failure(DriverOwn(pAd));
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::PDMA\n", "QLMlmeLpExit", __LINE__);
     AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
@@ -54,7 +54,7 @@ Status QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 band = HcGetBandByChannel(pAd, wdev->channel);
     const Status status = send_with_one_retry([=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
-    if (status == HWCTRL_STATUS_OK)
+    if (status == STATUS_OK)
         HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
     else
         LOG(LOG_HW, LOG_ERROR, "%s: the firmware did not switch the radio of band %d on\n", __func__, band);
@@ -65,7 +65,7 @@ Status QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_OFF);
     const Status status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
-    if (status != HWCTRL_STATUS_OK) // the radio is still on
+    if (status != STATUS_OK) // the radio is still on
         HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
     return status;
 }
@@ -77,7 +77,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     APStopByRf(pAd, ALL_RF);
     HcSetAllSupportedBandsRadioOff(pAd);
     msleep(1000);
-    // logs a failure; the chip sleeps in any case
+    // If the firmware refuses this command, the chip enters low power nevertheless.
     ignore_failure(set_all_radios_enabled(pAd, RADIO_CTRL_OFF));
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
@@ -94,24 +94,24 @@ Status QLMlmeLpExit(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::bDrvOwn(%d)\n", __func__, __LINE__, pAd->bDrvOwn);
 
     if (pAd->chipOps.MCUCtrlInit)
-        // only resets queues, which can't fail
+        // Prepares the queues for firmware commands again if they were closed. This can't fail.
         ignore_failure(pAd->chipOps.MCUCtrlInit(pAd));
     if (pAd->bDrvOwn)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    const Status status = pAd->bDrvOwn ? set_all_radios_enabled(pAd, RADIO_CTRL_ON) : HWCTRL_STATUS_FAIL;
-    if (status != HWCTRL_STATUS_OK)
+    const Status status = pAd->bDrvOwn ? set_all_radios_enabled(pAd, RADIO_CTRL_ON) : STATUS_FAIL;
+    if (status != STATUS_OK)
         return status;
     pAd->LowPower = FALSE;
     HcSetAllSupportedBandsRadioOn(pAd);
     for_each_bss_device<queue_wake>(pAd);
-    return HWCTRL_STATUS_OK;
+    return STATUS_OK;
 }
 
 bool end_low_power_and_start_bsses(VSMP_ADAPTER *pAd)
 {
     if (!pAd->LowPower)
         return true;
-    if (QLMlmeLpExit(pAd) != HWCTRL_STATUS_OK)
+    if (QLMlmeLpExit(pAd) != STATUS_OK)
         return false;
     APStartUpByRf(pAd, ALL_RF);
     return are_bsses_accepted_by_fw(pAd, ALL_RF);
@@ -153,7 +153,7 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
 
     for (u32 query = 1; query <= queries; query++) {
         le32 reply[2] = {0, 0};
-        // without a response, reply[1] stays 0, and the function returns
+        // Without a response, reply[1] stays 0, and the loop ends.
         ignore_failure(AsicExtWifiHifCtrl(pAd, band, query_state, reply));
         if (reply[1] == 0)
             return;

@@ -4,7 +4,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Switches on the radio of the interface's band. Returns 0 if the firmware accepted the command.
+// Switches on the radio of the interface's band. Fails if the firmware refuses the command.
 Status QLRadioOn(VSMP_ADAPTER *, WDEV *);
 Status QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);

@@ -7,49 +7,41 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
-static bool is_command_accepted(int status) { return status == STATUS_OK; }
-
 bool TxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
-    return is_command_accepted(QlCmdTxPowerSKUCtrl(pAd, enable, band));
+    return QlCmdTxPowerSKUCtrl(pAd, enable, band) == STATUS_OK;
 }
 bool TxPowerPercentCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
-    return is_command_accepted(QlCmdTxPowerPercentCtrl(pAd, enable, band));
+    return QlCmdTxPowerPercentCtrl(pAd, enable, band) == STATUS_OK;
 }
 bool TxPowerBfBackoffCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
-    return is_command_accepted(QlCmdTxBfBackoffCtrl(pAd, enable, band));
+    return QlCmdTxBfBackoffCtrl(pAd, enable, band) == STATUS_OK;
 }
-bool TxPowerBoundCtrl(VSMP_ADAPTER *pAd, u8 enable) { return is_command_accepted(QlCmdTxPwrUppBoundCtrl(pAd, enable)); }
+bool TxPowerBoundCtrl(VSMP_ADAPTER *pAd, u8 enable) { return QlCmdTxPwrUppBoundCtrl(pAd, enable) == STATUS_OK; }
 bool TxPowerRfTxAnt(VSMP_ADAPTER *pAd, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3)
 {
-    return is_command_accepted(QlCmdTxPwrRfTxAntCtrl(pAd, enable, wf0, wf1, wf2, wf3));
+    return QlCmdTxPwrRfTxAntCtrl(pAd, enable, wf0, wf1, wf2, wf3) == STATUS_OK;
 }
-bool TxPowerShowInfo(VSMP_ADAPTER *pAd, u8 enable)
-{
-    return !enable || is_command_accepted(QlCmdTxPwrShowInfo(pAd, enable));
-}
-bool TOAECtrlCmd(VSMP_ADAPTER *pAd, u8 control) { return is_command_accepted(QlCmdTOAECalCtrl(pAd, control)); }
-bool EDCCACtrlCmd(VSMP_ADAPTER *pAd, u8 band, u8 control)
-{
-    return is_command_accepted(QlCmdEDCCACtrl(pAd, band, control));
-}
+bool TxPowerShowInfo(VSMP_ADAPTER *pAd, u8 enable) { return !enable || QlCmdTxPwrShowInfo(pAd, enable) == STATUS_OK; }
+bool TOAECtrlCmd(VSMP_ADAPTER *pAd, u8 control) { return QlCmdTOAECalCtrl(pAd, control) == STATUS_OK; }
+bool EDCCACtrlCmd(VSMP_ADAPTER *pAd, u8 band, u8 control) { return QlCmdEDCCACtrl(pAd, band, control) == STATUS_OK; }
 bool MUPowerCtrlCmd(VSMP_ADAPTER *pAd, u8 force, u8 value, u8 band)
 {
-    return is_command_accepted(QlCmdMUPowerCtrl(pAd, force, value, band));
+    return QlCmdMUPowerCtrl(pAd, force, value, band) == STATUS_OK;
 }
 bool BFNDPATxDCtrlCmd(VSMP_ADAPTER *pAd, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset)
 {
-    return is_command_accepted(QlCmdBFNDPATxDCtrl(pAd, manual, tx_mode, rate, bw, power_offset));
+    return QlCmdBFNDPATxDCtrl(pAd, manual, tx_mode, rate, bw, power_offset) == STATUS_OK;
 }
 bool TemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
 {
-    return is_command_accepted(QlCmdTemperatureCtrl(pAd, manual, temperature));
+    return QlCmdTemperatureCtrl(pAd, manual, temperature) == STATUS_OK;
 }
 bool TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *pAd, s8 power, u8 band, u8 central_channel)
 {
-    return is_command_accepted(QlCmdTpcFeatureCtrl(pAd, power, band, central_channel));
+    return QlCmdTpcFeatureCtrl(pAd, power, band, central_channel) == STATUS_OK;
 }
 
 bool TxPowerTpcFeatureCtrl(VSMP_ADAPTER *pAd, WDEV *wdev, s8 power)

@@ -1,5 +1,5 @@
 // Firmware commands that switch or set features of the transmit power. The functions do not wait for the firmware's
-// response. TRUE: the command was sent, or TxPowerShowInfo() had nothing to send because "enable" is 0.
+// response. True: the command was sent, or TxPowerShowInfo() had nothing to send because "enable" is 0.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -22,7 +22,7 @@ static constexpr const char *kPaths[] = {
 static Status read_single_profile(VSMP_ADAPTER *pAd, char *text)
 {
     const char *path = kPaths[std::min<u32>(get_dev_config_idx(pAd), std::size(kPaths) - 1)];
-    if (const Status status = read_profile(path, text))
+    if (const Status status = read_profile(path, text); status != STATUS_OK)
         return status == PROFILE_MISSING ? STATUS_FAIL : status;
     // Without the marker all keys are ignored, and the network would start without encryption.
     if (text[0] && !has_default_marker(text)) {

@@ -5,9 +5,9 @@
 
 struct VSMP_ADAPTER;
 
-// reads and applies the card's profile; returns 0, or an error that makes the start of the card fail
+// Reads and applies the card's profile. A failure makes the start of the card fail.
 Status VSMPReadParametersHook(VSMP_ADAPTER *);
-// Applies the settings in the text of a profile. Returns 0, or 1 if memory is short and nothing was applied.
+// Applies the settings in the text of a profile. Fails if memory is short; no setting is applied then.
 Status VSMPSetProfileParameters(VSMP_ADAPTER *, const char *text);
 void VSMPSetCountryCode(VSMP_ADAPTER *, const char *text); // text: country code of two letters
 

@@ -51,7 +51,7 @@ static int read_band_file(const char *path, char *text)
     if (!text)
         return PROFILE_FAILED;
     const Status status = read_profile(path, text);
-    return status == 0 ? 0 : status == PROFILE_MISSING ? PROFILE_NOT_MERGED : PROFILE_FAILED;
+    return status == STATUS_OK ? 0 : status == PROFILE_MISSING ? PROFILE_NOT_MERGED : PROFILE_FAILED;
 }
 
 static void store_merge_result(VSMP_ADAPTER *pAd, const BAND_FILES &files, const u8 (&num)[2])
@@ -87,7 +87,7 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
         return PROFILE_FAILED;
     }
     store_merge_result(pAd, files, bands.bss_num);
-    // only the administrator can read this file, and the driver itself never reads it
+    // This file only informs the administrator. The driver never reads it, and starts without it, too.
     ignore_failure(write_profile(files.merged, text, true));
     return PROFILE_MERGED;
 }
@@ -134,10 +134,10 @@ u8 vsmp_band_index_get_by_order(const VSMP_ADAPTER *pAd, u32 order)
     return is_multi_profile_enable(pAd) ? u8(1 - order) : u8(order);
 }
 
-u8 vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *pAd, u8 wmode, u32 order)
+bool vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *pAd, u8 wmode, u32 order)
 {
     if (order > 1)
-        return FALSE;
+        return false;
     const bool is_5g = is_multi_profile_enable(pAd) ? order == 0 : order == 1;
-    return wmode & (is_5g ? WMODE_5G : WMODE_2G) ? TRUE : FALSE;
+    return wmode & (is_5g ? WMODE_5G : WMODE_2G);
 }

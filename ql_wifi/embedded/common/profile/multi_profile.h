@@ -29,6 +29,6 @@ void multi_profile_apcli_devname_req(VSMP_ADAPTER *, char *name, u32 link);
 
 // These functions are for keys with one value for each band. The first value is for 5 GHz in a merged profile,
 // otherwise for 2.4 GHz. "order" is the position of a value, 0 or 1. vsmp_band_index_get_by_order() returns the band
-// for this position. vsmp_band_wmode_match_by_order() returns TRUE if a wireless mode belongs to this band.
+// for this position. vsmp_band_wmode_match_by_order() returns true if a wireless mode belongs to this band.
 u8 vsmp_band_index_get_by_order(const VSMP_ADAPTER *, u32 order);
-u8 vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *, u8 wmode, u32 order);
+bool vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *, u8 wmode, u32 order);

@@ -36,7 +36,7 @@ static bool has_zeroed_text(const char *text, s32 bytes)
 Status read_profile(const char *path, char *text)
 {
     OS_FILE file;
-    if (const Status status = open_file(&file, path, OS_FILE_RDONLY))
+    if (const Status status = open_file(&file, path, OS_FILE_RDONLY); status != STATUS_OK)
         return status;
 
     constexpr u64 room = PROFILE_TEXT_SIZE - 1;
@@ -79,7 +79,8 @@ static s32 overwrite_rest_with_newlines(OS_FILE *file, u64 len)
 Status write_profile(const char *path, const char *text, bool is_own)
 {
     OS_FILE file;
-    if (const Status status = open_file(&file, path, T_O_WRONLY | (is_own ? T_O_CREAT | T_O_NOFOLLOW : T_O_SYNC)))
+    if (const Status status = open_file(&file, path, T_O_WRONLY | (is_own ? T_O_CREAT | T_O_NOFOLLOW : T_O_SYNC));
+        status != STATUS_OK)
         return status;
 
     u32 len = u32(std::strlen(text));

@@ -31,8 +31,8 @@ class SecretText {
 
 constexpr Status PROFILE_MISSING = Status(2);
 
-// Reads up to PROFILE_TEXT_SIZE - 1 bytes of a file, which may be empty. Returns 0, PROFILE_MISSING if there is no such
-// file, or another error.
+// Reads up to PROFILE_TEXT_SIZE - 1 bytes of a file, which may be empty. Returns PROFILE_MISSING if there is no such
+// file.
 Status read_profile(const char *path, char *text);
 // Writes a profile file that only its owner can read. is_own: the file belongs to the driver, which writes it at each
 // start. It is created if it is missing, and it can't be a symbolic link. A file of the administrator must exist, and

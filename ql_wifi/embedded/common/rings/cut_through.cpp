@@ -175,7 +175,7 @@ bool cut_through_tx_state(const CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
     return ring < TX_RING_NUM && blocked(ring);
 }
 
-static int stop_device_queue(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 ring)
+static void stop_device_queue(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 ring)
 {
     pCtCtrl->tx_flow_state[ring] |= bits;
     for (const TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&pCtCtrl->tx_block_list[ring]))
@@ -183,20 +183,19 @@ static int stop_device_queue(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8
             // Stops the queue again. Other code may have woken the queue, when an interface went up, a radio was
             // switched on or a test ended.
             queue_stop(dev);
-            return 0;
+            return;
         }
 
     if (!dev)
-        return -1;
+        return;
     TX_BLOCK_DEV *record = os_alloc_zeroed<TX_BLOCK_DEV>(pCtCtrl->pAd);
     if (!record) {
         LOG(LOG_TOKEN, LOG_ERROR, "can not allocate TX_BLOCK_DEV");
-        return -1;
+        return;
     }
     record->dev = dev;
     list_append(&pCtCtrl->tx_block_list[ring], &record->list);
     queue_stop(dev);
-    return 0;
 }
 
 static void clear_block_and_wake_queues(CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
@@ -211,19 +210,17 @@ static void clear_block_and_wake_queues(CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring
     }
 }
 
-int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 block, u8 ring)
+void cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 block, u8 ring)
 {
-    int result = 0;
     BhOff guard;
     for (u8 r = 0; r < TX_RING_NUM; r++) {
         if (ring != r && ring != CT_BOTH_RINGS)
             continue;
-        if (!block)
+        if (block)
+            stop_device_queue(pCtCtrl, dev, bits, r);
+        else
             clear_block_and_wake_queues(pCtCtrl, bits, r);
-        else if (stop_device_queue(pCtCtrl, dev, bits, r))
-            result = -1;
     }
-    return result;
 }
 
 void cut_through_remove_stopped_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)

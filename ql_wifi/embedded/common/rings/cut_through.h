@@ -49,8 +49,9 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 // cut_through_tx_state() returns true if all of the given bits are set for the ring. With CT_BOTH_RINGS, it returns
 // true if all of them are set for ring 0 or all of them are set for ring 1.
 bool cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
-// Sets the bits and stops the device's queue, or clears the bits (block 0). -1: the device was not stopped.
-int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);
+// Sets the bits and stops the device's queue, or clears the bits (block 0). If there is no memory to remember the
+// device, its queue keeps running.
+void cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);
 // Wakes the devices that were stopped for lack of tokens, if enough tokens are free again.
 void cut_through_tx_resume(CT_CTRL_BLOCK *);
 // Removes a device from the lists of stopped devices when the device is deleted, so that its queue is not woken later.

@@ -5,11 +5,10 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Returns 0, or STATUS_NO_RESOURCE. After an error, some of the memory may be allocated, and VSMPFreeTxRxRingMemory()
-// has to free it.
+// Fails if there is too little memory. Some memory may then be allocated, and VSMPFreeTxRxRingMemory() has to free it.
 Status VSMPAllocTxRxRingMemory(VSMP_ADAPTER *);
 void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *); // also works if only some of the memory is allocated
-// Initialises all descriptors and allocates the receive buffers. Returns 0, or STATUS_NO_RESOURCE.
+// Initialises all descriptors and allocates the receive buffers. Fails if there is too little memory.
 Status VSMPInitTxRxRingMemory(VSMP_ADAPTER *);
 void VSMPResetTxRxRingMemory(VSMP_ADAPTER *);
 

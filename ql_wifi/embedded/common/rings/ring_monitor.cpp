@@ -31,7 +31,8 @@ void QlUpdateBeaconToAsic(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len)
     }
 
     NDIS_PACKET *copy = nullptr;
-    if (VSMPAllocateNdisPacket(pAd, &copy, nullptr, 0, beacon->data, frame_len + pAd->chipCap.tx_hw_hdr_len)) {
+    if (VSMPAllocateNdisPacket(pAd, &copy, nullptr, 0, beacon->data, frame_len + pAd->chipCap.tx_hw_hdr_len) !=
+        STATUS_OK) {
         LOG(LOG_HIF, LOG_ERROR, "%s():Cannot alloc bcn pkt buf!", __func__);
         return;
     }

@@ -52,7 +52,7 @@ Status run_open_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
         // A step also fails if the firmware no longer answers. Most steps only send commands, and do not notice this.
         if (status == STATUS_OK && pAd->FwOpen.IsSilent)
             status = STATUS_FAIL;
-        if (status) {
+        if (status != STATUS_OK) {
             if (step.failed)
                 LOG(LOG_OS, LOG_ERROR, step.failed, status);
             return status;
@@ -88,7 +88,7 @@ static constexpr int MAC_PATH_TXRX = 3;
 
 static Status take_driver_ownership(VSMP_ADAPTER *pAd)
 {
-    if (DriverOwn(pAd) != 0)
+    if (DriverOwn(pAd) != STATUS_OK)
         return STATUS_FAIL;
     ql_chip_info_show(pAd);
     return STATUS_OK;
@@ -104,7 +104,7 @@ static Status reset_state_of_last_open(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-bool vsmp_cfg_init(VSMP_ADAPTER *pAd)
+Status vsmp_cfg_init(VSMP_ADAPTER *pAd)
 {
     UserCfgInit(pAd);
     CfgInitHook(pAd);
@@ -114,15 +114,13 @@ bool vsmp_cfg_init(VSMP_ADAPTER *pAd)
     }
 
     const Status status = VSMPReadParametersHook(pAd);
-    if (status) {
+    if (status != STATUS_OK) {
         LOG(LOG_OS, LOG_ERROR, "VSMPReadParametersHook failed, Status[=0x%08x]", status);
-        return false;
+        return STATUS_FAIL;
     }
     HcSetMaxStaNum(pAd);
-    return true;
+    return STATUS_OK;
 }
-
-static Status load_configuration(VSMP_ADAPTER *pAd) { return vsmp_cfg_init(pAd) ? STATUS_OK : STATUS_FAIL; }
 
 static Status alloc_reorder_pool(VSMP_ADAPTER *pAd)
 {
@@ -226,7 +224,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.run = reset_state_of_last_open},
     {.mark = OPEN_CMD_THREAD, .run = VsmpMgmtTaskInit},
     {.mark = OPEN_HW_CTRL, .run = HwCtrlInit},
-    {.mark = OPEN_CONFIG, .run = load_configuration},
+    {.mark = OPEN_CONFIG, .run = vsmp_cfg_init},
     {.mark = OPEN_BA_POOL, .run = alloc_reorder_pool},
     {.mark = OPEN_MEASURE_REQ, .run = MeasureReqTabInit, .failed = "MeasureReqTabInit failed, Status[=0x%08x]"},
     {.mark = OPEN_TPC_REQ, .run = TpcReqTabInit, .failed = "TpcReqTabInit failed, Status[=0x%08x]"},
@@ -395,8 +393,8 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     wdev->allow_beacon = FALSE;
     handle_close_in_low_power(pAd, wdev->if_dev);
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the interface goes down even if the firmware refuses these commands
-    ignore_failure(WifiSysClose(pAd, wdev));
+    WifiSysApLinkDown(pAd, wdev);
+    WifiSysClose(pAd, wdev);
 }
 
 // --- functions for the access point ----------------------------------------------------------------------------

@@ -10,7 +10,7 @@
 struct VSMP_ADAPTER;
 
 bool ql_wifi_init(VSMP_ADAPTER *); // returns true, or false after it has undone all steps
-bool vsmp_cfg_init(VSMP_ADAPTER *);
+Status vsmp_cfg_init(VSMP_ADAPTER *);
 void VSMPDrvOpen(VSMP_ADAPTER *);
 void VSMPDrvClose(VSMP_ADAPTER *);
 void VSMPInfClose(VSMP_ADAPTER *); // takes down only the main BSS
@@ -59,7 +59,7 @@ struct CLOSE_STEP {
     u32 mark; // OPEN_*; 0: the step always runs
     void (*undo)(VSMP_ADAPTER *);
 };
-Status run_open_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // returns 0, or the status of the step that failed
+Status run_open_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // returns the status of the step that failed
 void run_close_steps(VSMP_ADAPTER *, std::span<const CLOSE_STEP>);
 
 // These templates turn a function into a step if it can't fail, or if its result does not matter.

@@ -123,10 +123,10 @@ static void restart_bands_after_long_recovery(VSMP_ADAPTER *pAd)
         return;
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->bcn_buf.BeaconPkt && !HcIsRadioAcq(wdev))
-            // fails if the card is closing
-            ignore_failure(HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0));
+            HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0);
     for (const u8 rf : {RF_CAP_5G, RF_CAP_2G})
-        // without memory, a BSS that was closed or restarted during the recovery keeps its old state
+        // If there is no memory for the command, the firmware keeps the old record of a BSS that was closed or
+        // restarted during the recovery.
         ignore_failure(VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf));
 }
 
@@ -203,8 +203,7 @@ void VSMP_MAC_RECOVERY(VSMP_ADAPTER *pAd, u32 status)
         return;
     }
     ctl.SerEvent = event;
-    // ser_init() has logged it if there is no thread
-    ignore_failure(VsmpOsTaskWakeUp(&ctl.SerTask));
+    VsmpOsTaskWakeUp(&ctl.SerTask);
 }
 
 static int ser_task(void *argument)

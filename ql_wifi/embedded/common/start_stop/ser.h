@@ -7,7 +7,7 @@
 
 struct VSMP_ADAPTER;
 
-void ser_init(VSMP_ADAPTER *); // returns 1, even if the recovery thread did not start
+void ser_init(VSMP_ADAPTER *); // starts the recovery thread; only logs a failure
 void ser_exit(VSMP_ADAPTER *);
 
 void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // called by a tasklet; wakes the recovery thread

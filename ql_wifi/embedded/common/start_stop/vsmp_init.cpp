@@ -101,7 +101,7 @@ Status ql_pci_chip_cfg(VSMP_ADAPTER *pAd, u16 device_id)
 {
     if (device_id == 0)
         return STATUS_FAIL;
-    if (device_id == CHIP_ID_QL5290 && DriverOwn(pAd) != 0)
+    if (device_id == CHIP_ID_QL5290 && DriverOwn(pAd) != STATUS_OK)
         return STATUS_FAIL;
 
     pAd->MACVersion = reg_read(pAd, REG_HW_VERSION);
@@ -159,7 +159,7 @@ Status VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
     AsicGetMacInfo(pAd, &pAd->ChipID, &pAd->HwRevision, &pAd->FwVersion);
     if (HcCfgInit(pAd) != STATUS_OK)
         return STATUS_FAIL;
-    if (VSMPAllocTxRxRingMemory(pAd) != 0) {
+    if (VSMPAllocTxRxRingMemory(pAd) != STATUS_OK) {
         LOG(LOG_OS, LOG_ERROR, "Failed to allocate memory - TxRxRing");
         return STATUS_FAIL;
     }

@@ -35,7 +35,7 @@ static Status WfHifSysInit(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_TRACE, "%s():Disable WPDMA", __func__);
     LOG(LOG_HW, LOG_ERROR, "Use dev_alloc_skb");
     const Status status = VSMPInitTxRxRingMemory(pAd);
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "VSMPAllocTxRxMemory failed, Status[=0x%08x]", status);
     return status;
 }
@@ -52,7 +52,7 @@ static void WfHifHwInit(VSMP_ADAPTER *pAd)
 Status WfHifInit(VSMP_ADAPTER *pAd)
 {
     const Status status = WfHifSysInit(pAd);
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "<--%s(), Err! status=%d", __func__, status);
     else
         WfHifHwInit(pAd);
@@ -75,7 +75,7 @@ static Status WfMcuSysInit(VSMP_ADAPTER *pAd)
     Status status = VsmpNetTaskInit(pAd);
     if (status == STATUS_OK && ops.MCUCtrlInit)
         status = ops.MCUCtrlInit(pAd);
-    if (status) {
+    if (status != STATUS_OK) {
         LOG(LOG_HW, LOG_ERROR, "<--%s(), Err! status=%d", "WfMcuInit", status);
         return status;
     }
@@ -93,7 +93,7 @@ void WfMcuSysExit(VSMP_ADAPTER *pAd)
 static Status load_patch_and_firmware(VSMP_ADAPTER *pAd)
 {
     Status status = NICLoadRomPatch(pAd);
-    if (status) {
+    if (status != STATUS_OK) {
         LOG(LOG_HW, LOG_ERROR, "%s: NICLoadRomPatch failed, Status[=0x%08x]", "WfMcuInit", status);
         return status;
     }
@@ -102,7 +102,7 @@ static Status load_patch_and_firmware(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_ERROR, "%s: Before NICLoadFirmware, check IcapMode=%d", "WfMcuInit", icap);
     reg_update(pAd, REG_ICAP, ICAP_CAPTURE_BIT, icap == ICAP_CAPTURE ? ICAP_CAPTURE_BIT : 0);
     status = NICLoadFirmware(pAd);
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "%s: NICLoadFirmware failed, Status[=0x%08x]", "WfMcuInit", status);
     return status;
 }
@@ -116,12 +116,12 @@ static Status start_firmware(VSMP_ADAPTER *pAd)
         ops.FwPrepare(pAd);
 
     Status status = load_patch_and_firmware(pAd);
-    for (int attempt = 1; status && attempt < DOWNLOAD_ATTEMPTS; attempt++) {
+    for (int attempt = 1; status != STATUS_OK && attempt < DOWNLOAD_ATTEMPTS; attempt++) {
         if (ops.ResetMcuViaWdt)
             ops.ResetMcuViaWdt(pAd); // the next download shows whether the reset has helped
         status = load_patch_and_firmware(pAd);
     }
-    if (status) {
+    if (status != STATUS_OK) {
         LOG(LOG_HW, LOG_ERROR, "<--%s(), Err! status=%d", "WfMcuInit", status);
         return status;
     }
@@ -223,10 +223,10 @@ void NICInitializeAsic(VSMP_ADAPTER *)
 
 Status NICInitializeAdapter(VSMP_ADAPTER *pAd)
 {
-    if (WfMacInit(pAd) != 0)
+    if (WfMacInit(pAd) != STATUS_OK)
         return STATUS_FAIL;
     LOG(LOG_HW, LOG_TRACE, "MAC Init Done!");
-    if (WfPhyInit(pAd) != 0)
+    if (WfPhyInit(pAd) != STATUS_OK)
         return STATUS_FAIL;
     NICInitializeAsic(pAd);
     return STATUS_OK;
@@ -248,7 +248,7 @@ static constexpr OPEN_STEP kStages[] = {
 Status WfInit(VSMP_ADAPTER *pAd)
 {
     const Status status = run_open_steps(pAd, kStages);
-    if (status)
+    if (status != STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "%s(): initial faild!! ret=%d", __func__, status);
     return status;
 }

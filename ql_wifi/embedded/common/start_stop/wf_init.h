@@ -5,7 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-Status WfInit(VSMP_ADAPTER *); // returns 0, or the status of the stage that failed
+Status WfInit(VSMP_ADAPTER *); // returns the status of the stage that failed
 Status WfHifInit(VSMP_ADAPTER *);
 void WfHifSysExit(VSMP_ADAPTER *);
 void WfMcuSysExit(VSMP_ADAPTER *);

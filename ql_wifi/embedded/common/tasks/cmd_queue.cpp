@@ -48,13 +48,13 @@ static APCLI_ENTRY *find_link_of_command(VSMP_ADAPTER *pAd, const CMDQ_ELEM *cmd
     return nullptr;
 }
 
-static Status reselect_channel_and_restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+static void reselect_channel_and_restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     constexpr u32 algorithm = 1; // channel selection algorithm, even if the profile selects another one for the start
     constexpr u8 first_band = 0;
     if (must_keep_link_channel(pAd, first_band)) { // a client link needs its root access point's channel
         QBSS_LoadAlarmResume(pAd);
-        return STATUS_OK;
+        return;
     }
     const u8 mode = HcGetRadioPhyMode(pAd);
     const u8 rf = wmode_2_rfic(mode);
@@ -74,105 +74,91 @@ static Status reselect_channel_and_restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
     QBSS_LoadAlarmResume(pAd);
-    return STATUS_OK;
 }
 
-static Status run_tkip_countermeasures(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void run_tkip_countermeasures(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     if (auto *entry = command_data_as<MAC_TABLE_ENTRY>(cmd))
         HandleCounterMeasure(pAd, entry);
-    return STATUS_OK;
 }
 
-static Status restart_band_of_rf(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void restart_band_of_rf(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const u8 *rf = command_data_as<u8>(cmd);
     if (!rf)
-        return STATUS_OK;
+        return;
     LOG(LOG_CFG, LOG_TRACE, "cmd> ApSoftReStart: RfIC = %d\n", *rf);
     for (const WDEV *wdev : pAd->wdev_list) // searches all interfaces: a client link may be the only one on this radio
-        if (wdev && wmode_2_rfic(wdev->PhyMode) & *rf && !IsHcRadioCurStatOffByWdev(wdev))
-            return restart_band_of(pAd, wdev) ? STATUS_OK : STATUS_FAIL;
-    return STATUS_OK; // all interfaces of this radio are off
+        if (wdev && wmode_2_rfic(wdev->PhyMode) & *rf && !IsHcRadioCurStatOffByWdev(wdev)) {
+            restart_band_of(pAd, wdev);
+            return;
+        }
 }
 
-static Status restart_single_bss(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void restart_single_bss(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const u8 *idx = command_data_as<u8>(cmd);
-    return !idx || *idx >= MAX_MBSSID_NUM || restart_bss(pAd, *idx) ? STATUS_OK : STATUS_FAIL;
+    if (idx && *idx < MAX_MBSSID_NUM)
+        restart_bss(pAd, *idx);
 }
 
-static Status run_queued_channel_switch(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void run_queued_channel_switch(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const auto *move = command_data_as<PBC_TIMEOUT_CMD>(cmd);
     if (!move)
-        return STATUS_OK;
+        return;
     WDEV *wdev = wdev_at(pAd, move->wdev_idx);
     if (!wdev) {
         LOG(LOG_CFG, LOG_ERROR, "CMD(%x) names interface %d\n", cmd->command, move->wdev_idx);
-        return STATUS_OK;
+        return;
     }
     LOG(LOG_CFG, LOG_TRACE, "cmd> channel=%d CMDTHREAD_APCLI_PBC_TIMEOUT! \n", move->channel);
     if (!HcIsRadioAcq(wdev)) // The interface is down. The command then switches the band through a BSS that is up.
         wdev = first_open_bss(pAd, HcGetBandByWdev(wdev));
     vsmp_set_channel(pAd, wdev, move->channel || !wdev ? move->channel : wdev->channel);
-    return STATUS_OK;
 }
 
-static Status reconnect_link_after_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void reconnect_link_after_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     APCLI_ENTRY *link = find_link_of_command(pAd, cmd);
     if (!link)
-        return STATUS_OK;
+        return;
     LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=%u, apcliEn=%d\n", *cmd->data, link->Enable);
     if (link->Enable != 1)
-        return STATUS_OK;
+        return;
     const ScopedLinkDisconnect link_disconnect(pAd, *link);
     // WPS holds the link back while it scans for an access point with a pushed button. This scan is over now.
     if (link->WscControl.HasLinkHold) {
         link->WscControl.HasLinkHold = FALSE;
         link->Holds--;
     }
-    return STATUS_OK;
 }
 
-static Status disconnect_link_after_wps(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void disconnect_link_after_wps(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     if (!find_link_of_command(pAd, cmd))
-        return STATUS_OK;
+        return;
     LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_WSC_APCLI_LINK_DOWN! apidx=%u\n", *cmd->data);
     WscApCliLinkDownById(pAd, *cmd->data);
-    return STATUS_OK;
 }
 
-static Status switch_channel_after_csa(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
-{
-    Dot11HCntDownTimeoutAction(pAd);
-    return STATUS_OK;
-}
+static void switch_channel_after_csa(VSMP_ADAPTER *pAd, CMDQ_ELEM *) { Dot11HCntDownTimeoutAction(pAd); }
 
-static Status restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
-{
-    DfsRestartAction(pAd);
-    return STATUS_OK;
-}
+static void restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *) { DfsRestartAction(pAd); }
 
-static Status widen_2g_bandwidth(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
-{
-    restore_40mhz_on_2g_if_allowed(pAd);
-    return STATUS_OK;
-}
+static void widen_2g_bandwidth(VSMP_ADAPTER *pAd, CMDQ_ELEM *) { restore_40mhz_on_2g_if_allowed(pAd); }
 
 // Runs the handler unless the driver is stopping. APStop() runs all queued commands, and no handler may start again
 // what was just stopped.
-template <Status (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
-static Status run_command_if_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+template <void (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
+static void run_command_if_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const auto is_up = [pAd] { return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); };
     if (!is_up())
-        return STATUS_OK;
+        return;
     const RestartLock turn(pAd);
-    return is_up() ? Handler(pAd, cmd) : STATUS_OK;
+    if (is_up())
+        Handler(pAd, cmd);
 }
 
 // The handlers of this file. kTables names the tables of other files. Each table ends with a row of CMDTHREAD_END.
@@ -257,8 +243,7 @@ static void run_queued_command(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     for (const CMD_HDLR_ROW *row : kTables)
         for (; row->command != CMDTHREAD_END; row++)
             if (s16(row->command) == number) {
-                // the handlers log their failures, and nobody waits for a command
-                ignore_failure(row->handler(pAd, cmd));
+                row->handler(pAd, cmd);
                 return;
             }
     LOG(LOG_CFG, LOG_ERROR, "No corresponding CMDHdlr for this CMD(%x)\n", cmd->command);
@@ -293,7 +278,7 @@ Status VsmpMgmtTaskInit(VSMP_ADAPTER *pAd)
         LOG(LOG_HIF, LOG_ERROR, "Unable to start VSPCICmdThread!\n");
         return STATUS_FAIL;
     }
-    // the access point also works without WPS
+    // If the WPS task can't be started, the access point works without WPS.
     ignore_failure(WscThreadInit(pAd));
     return STATUS_OK;
 }

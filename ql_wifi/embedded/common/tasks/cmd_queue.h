@@ -10,14 +10,14 @@ struct PBC_TIMEOUT_CMD {
     u8 wdev_idx, channel;
 };
 
-// Queues a command with a copy of its data. Returns 0 (queued, or dropped because the queue is closed), 1 (the card is
-// gone) or 3 (no memory).
+// Queues a command with a copy of its data. If the queue is closed, the command is dropped, and the result is
+// STATUS_OK. STATUS_FAIL: the card is gone. STATUS_NO_RESOURCE: there is no memory.
 Status VSEnqueueInternalCmd(VSMP_ADAPTER *, u32 command, const void *data, u32 data_len);
 // Runs the handlers of all queued commands; may sleep. If the card is gone or the driver is halting, only frees the
 // commands.
 void CMDHandler(VSMP_ADAPTER *);
 
-Status VsmpMgmtTaskInit(VSMP_ADAPTER *); // returns 0, or 1 if the command thread could not be started
+Status VsmpMgmtTaskInit(VSMP_ADAPTER *); // fails if the command thread could not be started
 void VsmpMgmtTaskExit(VSMP_ADAPTER *);
 
 void VSInitializeCmdQ(CMD_QUEUE *);

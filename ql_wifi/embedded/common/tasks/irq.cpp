@@ -63,7 +63,7 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
         IrqOff off;
         pAd->int_pending &= ~half.source;
     }
-    const bool more = half.work ? half.work(pAd) : false;
+    const bool more = half.work && half.work(pAd);
 
     IrqOff off;
     // If work is left or the source has fired again, the source stays masked, and the tasklet runs again.

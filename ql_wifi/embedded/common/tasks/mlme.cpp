@@ -72,8 +72,7 @@ static void forward_message_to_wps_task(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM
             return;
         os_move_mem(pAd->pWscElem, elem, sizeof *elem);
     }
-    // pWscElem is null if there is no thread
-    ignore_failure(VsmpOsTaskWakeUp(&pAd->wscTask));
+    VsmpOsTaskWakeUp(&pAd->wscTask);
 }
 
 static void dispatch_mlme_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)

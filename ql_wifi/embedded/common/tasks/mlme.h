@@ -9,7 +9,7 @@ struct WDEV;
 struct MLME_QUEUE;
 struct MLME_QUEUE_ELEM;
 
-// --- messages. The queue keeps a copy of each. FALSE: the message was refused -------------------------------------
+// --- messages. The queue keeps a copy of each. False: the message was refused -------------------------------------
 // Queues a message from the driver. A caller outside the management task calls MlmeWakeUp() afterwards; otherwise the
 // message may wait for up to a second.
 bool MlmeEnqueue(VSMP_ADAPTER *, u32 machine, u32 msg_type, u32 len, const void *msg, u32 priv);
@@ -31,7 +31,7 @@ bool MlmeQueueFull(MLME_QUEUE *, u8 internal_sender);
 void MlmeDequeue(MLME_QUEUE *, MLME_QUEUE_ELEM **);
 
 // --- the management task ------------------------------------------------------------------------------------------
-Status MlmeInit(VSMP_ADAPTER *); // returns 0, or 1 if the thread could not be started
+Status MlmeInit(VSMP_ADAPTER *); // fails if the thread could not be started
 void MlmeHalt(VSMP_ADAPTER *);
 // Handles the queued messages. They stay in the queue while the card is gone, the driver is halting or a factory test
 // is running.

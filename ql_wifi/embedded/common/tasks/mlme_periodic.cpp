@@ -96,7 +96,7 @@ static void adjust_best_effort_bursts(VSMP_ADAPTER *pAd)
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
 }
 
-static void refresh_mac_counters(VSMP_ADAPTER *pAd) { ignore_failure(VSMP_UPDATE_RAW_COUNTER(pAd)); }
+static void refresh_mac_counters(VSMP_ADAPTER *pAd) { VSMP_UPDATE_RAW_COUNTER(pAd); }
 
 static void evaluate_rx_antennas(VSMP_ADAPTER *pAd)
 {
@@ -167,7 +167,7 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
 
 void MlmePeriodicExec(void *, VSMP_ADAPTER *pAd)
 {
-    ignore_failure(VSMP_SET_UPDATE_RSSI(pAd)); // the request is repeated at the next tick
+    VSMP_SET_UPDATE_RSSI(pAd);
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsHcAllSupportedBandsRadioOff(pAd) ||
         !flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
         return;

@@ -37,7 +37,7 @@ bool VSMPAutoRateSwitchCheck(VSMP_ADAPTER *); // True: at least one interface us
 bool VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // These four functions may sleep. MlmeRadioOff() and MlmeRadioOn() switch the radio of the interface's band. They
-// return 0 if the firmware has switched the radio.
+// fail if the firmware has not switched the radio.
 Status MlmeRadioOff(VSMP_ADAPTER *, WDEV *);
 Status MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
 void MlmeLpEnter(VSMP_ADAPTER *); // enters low-power mode, in which the firmware owns the chip

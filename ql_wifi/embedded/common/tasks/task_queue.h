@@ -12,7 +12,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/task.h"
 
-// Returns 0, or 1 if the thread could not be started.
+// Creates the task's thread, which calls body(task).
 Status start_task(VSMP_ADAPTER *, VSMP_OS_TASK *, const char *name, int (*body)(void *task));
 void stop_task(VSMP_OS_TASK *); // waits until the thread has ended, if one is running
 

@@ -96,12 +96,11 @@ TxResult prepare_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
 }
 
 // --- one frame or fragment ------------------------------------------------------------------------------------
-// Frees the packet, unless further fragments of the frame share it. Always returns 0.
-static int free_packet_unless_shared(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+// Frees the packet, unless further fragments of the frame share it.
+static void free_packet_unless_shared(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     if (pTxBlk->frag_pos == FRAG_NONE || pTxBlk->frag_pos == FRAG_LAST)
         VSMPFreeNdisPacket(pAd, pTxBlk->cur_pkt);
-    return 0;
 }
 
 static u8 root_ap_wcid_of(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
@@ -109,9 +108,9 @@ static u8 root_ap_wcid_of(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
     return to && is_root_ap(to) ? packet_control_block(pkt).wcid : WCID_NONE;
 }
 
-// Puts the block's frame on the ring of its interface. The frame's TX descriptor is in first_buf. Returns CT_TX_REFUSED
-// if the frame can't be queued now. The caller then still owns the packet.
-static int submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+// Puts the block's frame on the ring of its interface. The frame's TX descriptor is in first_buf. False: the frame
+// can't be queued now, and the caller still owns the packet.
+static bool submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     u16 flags = packet_control_block(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;
     if (pTxBlk->blk_flags & TXBLK_F_MGMT)
@@ -130,18 +129,20 @@ static int submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->has_token = fate == SENT;
     if (fate == LOST)
         free_packet_unless_shared(pAd, pTxBlk);
-    return fate == REFUSED ? CT_TX_REFUSED : 0;
+    return fate != REFUSED;
 }
 
-// Sends a management frame, whose packet begins with the descriptor.
-static int send_mgmt_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+// Sends a management frame, whose packet begins with the descriptor. False: there is no room for the frame, and the
+// caller keeps the packet.
+static bool send_mgmt_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     if (NDIS_PACKET *pkt = packet_list_remove_head(&pTxBlk->TxPacketList))
         pTxBlk->cur_pkt = pkt;
     if (!VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk) || pTxBlk->SrcBufLen <= descriptor_len) {
         LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########", "CutThroughPktTx", __LINE__);
-        return free_packet_unless_shared(pAd, pTxBlk);
+        free_packet_unless_shared(pAd, pTxBlk);
+        return true;
     }
 
     os_move_mem(pTxBlk->first_buf, pTxBlk->pSrcBufData, descriptor_len);
@@ -151,22 +152,21 @@ static int send_mgmt_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 }
 
 // Sends an 802.3 frame from the software queues. The chip translates it to 802.11.
-static int send_802_3_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static void send_802_3_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     LOG(LOG_TX, LOG_INFO, "%s():pSrcBufData=0x%p, pSrcBufHeader=0x%p, SrcBufLen=%d", "CutThroughPktTx",
         pTxBlk->pSrcBufData, pTxBlk->pSrcBufHeader, pTxBlk->SrcBufLen);
     LOG(LOG_TX, LOG_INFO, "%s():802.3 DataFrm, MpduHdrL=%d,WFHdrL=%d,HdrPadL=%d,HwRsvL=%d, wdev_idx=%d",
         "CutThroughPktTx", pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len,
         pTxBlk->wdev_idx);
-    if (write_tmac_info_Data(pAd, txd_at(pTxBlk->first_buf), pTxBlk))
-        return free_packet_unless_shared(pAd, pTxBlk);
-    return submit_frame(pAd, pTxBlk) == CT_TX_REFUSED ? free_packet_unless_shared(pAd, pTxBlk) : 0;
+    if (write_tmac_info_Data(pAd, txd_at(pTxBlk->first_buf), pTxBlk) != STATUS_OK || !submit_frame(pAd, pTxBlk))
+        free_packet_unless_shared(pAd, pTxBlk);
 }
 
 // Sends a frame or fragment whose 802.11 header was built by the driver. Copies header and payload into one packet,
 // because a token stands for one buffer. Works on a copy of the block, because the next fragment needs the block
 // unchanged.
-static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static void send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     const u32 header_len = pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen;
@@ -177,7 +177,7 @@ static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->has_token = 0; // may still be set from the previous fragment
     if (descriptor_len + header_len > sizeof pTxBlk->first_buf ||
         VSMPAllocateNdisPacket(pAd, &whole, pTxBlk->first_buf + descriptor_len, header_len, pTxBlk->pSrcBufData,
-                               pTxBlk->SrcBufLen)) {
+                               pTxBlk->SrcBufLen) != STATUS_OK) {
         LOG(LOG_TX, LOG_ERROR, "%s():AllocNdisPkt failed!", "CutThroughPktTx");
         return free_packet_unless_shared(pAd, pTxBlk);
     }
@@ -189,29 +189,32 @@ static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     built.blk_flags |= TXBLK_F_MGMT;
     // write_tmac_info_Data() adds the lengths of header and payload, so it is called before SrcBufLen includes the
     // header.
-    const bool described = write_tmac_info_Data(pAd, txd_at(built.first_buf), &built) == 0;
+    const bool described = write_tmac_info_Data(pAd, txd_at(built.first_buf), &built) == STATUS_OK;
     built.frag_pos = FRAG_NONE; // no other fragment shares the new packet
     built.pSrcBufData = whole->data;
     built.SrcBufLen = whole->len;
-    if (!described || submit_frame(pAd, &built) == CT_TX_REFUSED)
+    if (!described || !submit_frame(pAd, &built))
         return free_packet_unless_shared(pAd, &built);
     pTxBlk->has_token = built.has_token;
-    return 0;
 }
 
-int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+bool CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     ASSERT(pTxBlk);
     if (!pTxBlk)
-        return 0;
+        return true;
 
     pTxBlk->wdev = find_ready_interface(pAd, pTxBlk->wdev_idx);
-    if (!pTxBlk->wdev)
-        return free_packet_unless_shared(pAd, pTxBlk);
+    if (!pTxBlk->wdev) {
+        free_packet_unless_shared(pAd, pTxBlk);
+        return true;
+    }
     pTxBlk->WMM_Set = HcGetWmmIdx(pAd, pTxBlk->wdev);
     if (packet_control_block(pTxBlk->cur_pkt).is_mgmt)
         return send_mgmt_frame(pAd, pTxBlk);
     if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS)
-        return send_802_3_frame(pAd, pTxBlk);
-    return send_802_11_frame(pAd, pTxBlk);
+        send_802_3_frame(pAd, pTxBlk);
+    else
+        send_802_11_frame(pAd, pTxBlk);
+    return true;
 }

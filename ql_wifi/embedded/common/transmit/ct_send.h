@@ -7,8 +7,6 @@
 struct TX_BLK;
 struct VSMP_ADAPTER;
 
-// Sends the block's frame. Bottom halves are disabled. The caller writes the ring's CPU index afterwards. Returns 0 if
-// the frame was sent or dropped. CT_TX_REFUSED: there is no room for a management frame, and the caller keeps the
-// packet. A data frame is dropped instead.
-constexpr int CT_TX_REFUSED = 16;
-int CutThroughPktTx(VSMP_ADAPTER *, TX_BLK *);
+// Sends the block's frame. Bottom halves are disabled. The caller writes the ring's CPU index afterwards. False: there
+// is no room for a management frame, and the caller keeps the packet. True: the frame was sent or dropped.
+bool CutThroughPktTx(VSMP_ADAPTER *, TX_BLK *);

@@ -309,7 +309,7 @@ static bool send_queued_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *b
     blk.cur_pkt = pkt;
     VSMP_OffloadFillTxBlkInfo(pAd, &blk);
     burst->room = 0; // the frame uses a slot and a token, so the next data frame has to check for room again
-    if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED)
+    if (!CutThroughPktTx(pAd, &blk))
         return false;
     if (!(to->EntryType & ENTRY_CAT_MCAST))
         update_netdev_tx_stats(to, net_counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);

@@ -50,17 +50,17 @@ void mark_packet_with_sender(NDIS_PACKET *pkt, const Sender &sender)
 
 } // namespace
 
-Status MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
+Status queue_mgmt_frame(VSMP_ADAPTER *pAd, u8 queue, const void *frame, u32 length)
 {
     constexpr u8 queue_bits = 0x3F;
     ASSERT_TEXT(length <= MGMT_DMA_BUFFER_SIZE, "Length <= MGMT_DMA_BUFFER_SIZE");
     if (length < MIN_MGMT_FRAME_LEN || length > MGMT_DMA_BUFFER_SIZE)
         return STATUS_FAIL;
-    const auto &header = *reinterpret_cast<const FrameHeader *>(frame);
+    const auto &header = *static_cast<const FrameHeader *>(frame);
     const u8 *own = header.addr2;
     const Sender sender = find_sender_by_address(pAd, own);
     if (!sender.wdev) {
-        LOG(LOG_TX, LOG_ERROR, "%s(): can not find registered wdev. %pM\n", __func__, own);
+        LOG(LOG_TX, LOG_ERROR, "%s(): can not find registered wdev. %pM\n", "MiniportMMRequest", own);
         return STATUS_FAIL;
     }
 
@@ -75,15 +75,22 @@ Status MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 lengt
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     ASSERT_TEXT(sizeof room > descriptor_len, "(sizeof(vsmpHwHdr) > hw_len)");
     NDIS_PACKET *pkt;
-    if (const Status status = VSMPAllocateNdisPacket(pAd, &pkt, room, descriptor_len, frame, length)) {
+    const Status allocated =
+        VSMPAllocateNdisPacket(pAd, &pkt, room, descriptor_len, static_cast<const u8 *>(frame), length);
+    if (allocated != STATUS_OK) {
         LOG(LOG_TX, LOG_WARN, "MiniportMMRequest (error:: can't allocate NDIS PACKET)\n");
-        return status;
+        return allocated;
     }
     mark_packet_with_sender(pkt, sender);
     const Status status = MlmeHardTransmit(pAd, queue & queue_bits, pkt, use_data_ring);
-    if (status)
+    if (status != STATUS_OK)
         VSMPFreeNdisPacket(pAd, pkt);
     return status;
+}
+
+void MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const void *frame, u32 length)
+{
+    ignore_failure(queue_mgmt_frame(pAd, queue, frame, length));
 }
 
 Status MlmeHardTransmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pkt, bool use_data_ring)

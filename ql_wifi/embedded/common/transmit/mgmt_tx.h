@@ -10,11 +10,14 @@ constexpr u32 MGMT_DMA_BUFFER_SIZE = 1600;
 // management queue.
 constexpr u8 MM_QUEUE_DATA_RING = 0x80;
 
-// Sends a copy of the frame. The frame's Address 2 determines the interface or repeater client that sends it. queue:
-// the access category in bits 0 to 5, and MM_QUEUE_DATA_RING. Returns 0 if the frame was queued, or dropped because the
-// fast path's queue is full. Any other value: the frame was refused.
-Status MiniportMMRequest(VSMP_ADAPTER *, u8 queue, const u8 *frame, u32 length);
+// Queues a copy of the frame for the chip. The frame's Address 2 determines the interface or repeater client that sends
+// it. queue: the access category in bits 0 to 5, and MM_QUEUE_DATA_RING. Returns STATUS_OK if the frame was queued, or
+// dropped because the fast path's queue is full. Any other status: the frame was refused, for example because the radio
+// is off or the band must be silent.
+Status queue_mgmt_frame(VSMP_ADAPTER *, u8 queue, const void *frame, u32 length);
+// Calls queue_mgmt_frame() for callers that need no result, because they treat a refused frame like a frame that is
+// lost on the air.
+void MiniportMMRequest(VSMP_ADAPTER *, u8 queue, const void *frame, u32 length);
 
-// Sends a packet that begins with room for the descriptor. Returns 0, or 1 if the packet was refused and the caller has
-// to free it.
+// Sends a packet that begins with room for the descriptor. If the packet is refused, the caller has to free it.
 Status MlmeHardTransmit(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, bool use_data_ring);

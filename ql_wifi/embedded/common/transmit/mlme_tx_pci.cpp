@@ -259,7 +259,7 @@ Status transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, 
     // device has no key.
     if (header->type() == FRAME_TYPE_MGMT && (entry || header->is_group_addressed()))
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
-    if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))
+    if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate) != STATUS_OK)
         return STATUS_FAIL;
     if (header->fc0 == FC_NDPA && !mgmt_path.is_on_data_ring)
         log_ndpa(pAd, entry, wcid, wdev, pPacket);

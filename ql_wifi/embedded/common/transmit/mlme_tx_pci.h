@@ -4,9 +4,9 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Both functions send a packet that begins with room for the descriptor. They return 0, or 1 if the packet was refused
-// and the caller has to free it. MlmeHardTransmitTxRing() makes the chip use its data queue que_idx, and
-// MlmeHardTransmitMgmtRing() the band's management queue.
+// Both functions send a packet that begins with room for the descriptor. If the packet is refused, the caller has to
+// free it. MlmeHardTransmitTxRing() makes the chip use its data queue que_idx, and MlmeHardTransmitMgmtRing() the
+// band's management queue.
 Status MlmeHardTransmitTxRing(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *);
 Status MlmeHardTransmitMgmtRing(VSMP_ADAPTER *, NDIS_PACKET *);
 

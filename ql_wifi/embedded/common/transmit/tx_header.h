@@ -17,5 +17,5 @@ void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
 void count_tx_frame_or_drop(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
 void count_tx_drop(const TX_BLK *);
 
-// Sends the block's packet as fragments (tx_frag.cpp). Returns 0. The packet no longer belongs to the caller.
+// Sends the block's packet as fragments (tx_frag.cpp). The packet no longer belongs to the caller.
 void APFragmentFrameTx(VSMP_ADAPTER *, TX_BLK *);

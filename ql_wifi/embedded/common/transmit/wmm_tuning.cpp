@@ -31,8 +31,7 @@ void send_burst_request(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 t
     if (!wdev || pAd->chipCap.hif_type != HIF_QL)
         return;
     LOG(LOG_SEC, LOG_TRACE, "%s, prio=%d, level=0x%x, <caller: %pS>\n", name, priority, txop, caller);
-    // A failure is ignored, because transmission is only slower without bursts.
-    ignore_failure(HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable));
+    HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable);
 }
 
 // Adds or withdraws requests that forbid bursts of the best-effort queue, for the client links and the main BSS.
@@ -103,8 +102,7 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     if (others_wait != allowed)
         return;
     set_be_burst_suppression_enabled(pAd, others_wait);
-    // A failure is ignored, because packet budgets only smooth the traffic.
-    ignore_failure(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait));
+    HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait);
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
     else

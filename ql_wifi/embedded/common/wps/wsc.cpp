@@ -329,7 +329,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
 }
 
 // --- the WPS task ----------------------------------------------------------------------------------------------------
-void WscWakeTask(VSMP_ADAPTER *pAd) { ignore_failure(VsmpOsTaskWakeUp(&pAd->wscTask)); } // fails if there is no task
+void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
 static void write_queued_settings_to_profile(VSMP_ADAPTER *pAd)
 {

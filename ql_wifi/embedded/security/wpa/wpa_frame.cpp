@@ -133,8 +133,7 @@ void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 
             frame.header.fc1 |= FC1_PROTECTED;
             len = sizeof frame;
         }
-        // the station is told again when it sends next
-        ignore_failure(MiniportMMRequest(pAd, data_frame_first ? MM_QUEUE_DATA_RING : u8(0), &frame.header.fc0, len));
+        MiniportMMRequest(pAd, data_frame_first ? MM_QUEUE_DATA_RING : u8(0), &frame, len);
     }
     MacTableDeleteEntry(pAd, entry->wcid, a);
 }

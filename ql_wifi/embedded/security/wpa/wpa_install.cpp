@@ -42,7 +42,7 @@ bool WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authentica
         os_move_mem(request->Key + rx_at, request->Key + (is_authenticator ? from_supplicant : from_authenticator),
                     mic_len);
     }
-    return HW_ADDREMOVE_KEYTABLE(pAd, request) == HWCTRL_STATUS_OK;
+    return HW_ADDREMOVE_KEYTABLE(pAd, request) == STATUS_OK;
 }
 
 // Marks the port as open. False: the port stays closed until the chip has the peer's latest key.

@@ -84,7 +84,7 @@ TEST_F(HwCtrlReq, HighestPriorityRequestOfAWmmSetDecidesTheTxBurst)
         {0, 2, 0, FALSE, "set 0 ac 1 txop 0 "},
     };
     for (const auto &r : requests) {
-        ignore_failure(HW_SET_TX_BURST(pAd, wdev(r.slot), 2, r.priority, r.txop, r.enable));
+        HW_SET_TX_BURST(pAd, wdev(r.slot), 2, r.priority, r.txop, r.enable);
         EXPECT_EQ(r.chip_calls, runAndTakeChipCalls());
     }
 }
@@ -110,7 +110,7 @@ TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
         for (u32 slot = 0; slot < 3; slot++)
             wdev(slot)->asked.ProtectModes = c.modes[slot];
         pAd->CommonCfg.dbdc_mode = c.dual_band;
-        ignore_failure(HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT));
+        HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
         EXPECT_EQ(c.chip_calls, runAndTakeChipCalls());
     }
 }
@@ -125,7 +125,7 @@ TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
         return STATUS_OK;
     };
     for (const u32 wcid : {127, 128, 254, 255, 256})
-        ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, wcid));
+        HW_SET_DEL_ASIC_WCID(pAd, wcid);
     EXPECT_EQ("del 127 del 255 ", runAndTakeChipCalls());
 
     const u8 addr[ADDR_LEN]{};
@@ -165,7 +165,7 @@ TEST_F(HwCtrlReq, RadioOnOffRequestsRunAndOverheatingQueuesRadioOff)
     // The command thread switches off the radio of an overheated chip. The request thread must not do this, because it
     // may have to wait for its own requests.
     VSInitializeCmdQ(&pAd->CmdQ);
-    ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd));
+    VSMP_SET_THERMAL_RADIO_OFF(pAd);
     runAndTakeChipCalls();
     ASSERT_TRUE(pAd->CmdQ.head);
     EXPECT_EQ(CMDTHREAD_THERMAL_RADIO_OFF, pAd->CmdQ.head->command);
@@ -193,7 +193,7 @@ TEST_F(HwCtrlReq, InvalidBeaconTemplateIsRefused)
     };
     for (const auto &c : cases) {
         board.kernel.log.clear();
-        ignore_failure(HW_SET_BCN_OFFLOAD(pAd, c.slot, c.len, c.enable, c.is_tim, 60, 0));
+        HW_SET_BCN_OFFLOAD(pAd, c.slot, c.len, c.enable, c.is_tim, 60, 0);
         runAndTakeChipCalls();
         EXPECT_EQ(c.refusal != nullptr, board.kernel.logged(c.refusal ? c.refusal : "HwCtrlSetBcnOffload()")) << c.len;
     }
@@ -206,14 +206,14 @@ TEST_F(HwCtrlReq, PendingRepeaterClientsAreCountedUntilHandled)
 {
     const u8 addr[ADDR_LEN]{};
     const u32 &pending = pAd->ReptInsertPending[0];
-    ignore_failure(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
+    HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
     EXPECT_EQ(1u, pending);
     runAndTakeChipCalls();
     EXPECT_EQ(0u, pending);
-    ignore_failure(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
+    HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
     HwCtrlExit(pAd);
     EXPECT_EQ(0u, pending);
-    ignore_failure(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
+    HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
     EXPECT_EQ(0u, pending);
 }
 
@@ -237,7 +237,7 @@ TEST(HwCtrlReqOnBoard, TemperatureAndTxStatisticsReachTheCaller)
     } readings[] = {{100, 1, 0}, {8, 2, 6}, {3, 3, 6}, {0, 0, 6}, {5, 0, 11}};
     for (const auto &r : readings) {
         card.qchip.mac->countTxFrames(5, r.sent, r.failed);
-        ignore_failure(HW_GET_TX_STATISTIC(card.pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RESERVED, 5));
+        HW_GET_TX_STATISTIC(card.pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RESERVED, 5);
         card.kernel.run(1000);
         EXPECT_EQ(r.successes, card.pAd->StaTxCount[5].SuccessCnt) << r.sent;
     }

@@ -10,7 +10,7 @@
 static u32 ran, released, sleep_ms;
 static std::vector<u8> seen; // first data byte of each request that ran
 
-static Status countAndAnswerRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+static void countAndAnswerRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     ran++;
     if (req->DataLen)
@@ -19,7 +19,6 @@ static Status countAndAnswerRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
         kern::msleep(sleep_ms);
     const u32 answer = 42;
     HwCtrlRespond(pAd, req, &answer, sizeof answer);
-    return STATUS_OK;
 }
 static void countRelease(VSMP_ADAPTER *, const void *) { released++; }
 
@@ -154,14 +153,14 @@ TEST_F(HwCtrl, RequestFlagSetTwiceRunsItsHandlerOnce)
     static u32 programmed;
     pAd->archOps.archUpdateProtect = [](VSMP_ADAPTER *, const PROTECT_CFG *) { return programmed++, STATUS_OK; };
     ASSERT_EQ(0, HwCtrlInit(pAd));
-    ignore_failure(HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT));
-    ignore_failure(HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT));
+    HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
+    HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
     board.kernel.run(1000);
     EXPECT_EQ(1u, programmed);
     EXPECT_EQ(1u, hw_ctrl_flags[0].RfCnt);
 
     for (const u32 unknown : {2u, 8u}) {
-        ignore_failure(HwCtrlSetFlag(pAd, unknown));
+        HwCtrlSetFlag(pAd, unknown);
         board.kernel.run(1000);
     }
     EXPECT_TRUE(board.kernel.logged("No corresponding FlagHdlr for this FlagID(2)"));

@@ -45,8 +45,8 @@ TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
     for (const auto &c : cases) {
         WDEV *wdev = radio.wdev(c.slot);
         const bool is_link = c.slot == Radio::LINK;
-        EXPECT_EQ(0, WifiSysOpen(pAd, wdev));
-        EXPECT_NE(0, WifiSysOpen(pAd, wdev)) << "it is open";
+        WifiSysOpen(pAd, wdev);
+        WifiSysOpen(pAd, wdev); // sends nothing: the interface is open
         EXPECT_EQ(c.open, radio.runAndTakeRecordLog());
 
         MAC_TABLE_ENTRY *root = is_link ? radio.insertStationEntry(wdev, ENTRY_TYPE_APCLI_ROOT) : nullptr;
@@ -59,14 +59,14 @@ TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
         }
         EXPECT_EQ(c.up, radio.runAndTakeRecordLog());
 
-        is_link ? WifiSysApCliLinkDown(pAd, wdev, CLI_IDX_LINK) : void(WifiSysApLinkDown(pAd, wdev));
+        is_link ? WifiSysApCliLinkDown(pAd, wdev, CLI_IDX_LINK) : WifiSysApLinkDown(pAd, wdev);
         EXPECT_FALSE(wdev->bss_ready);
         EXPECT_EQ(c.down, radio.runAndTakeRecordLog());
-        EXPECT_EQ(0, WifiSysApLinkDown(pAd, wdev)) << "it is down";
+        WifiSysApLinkDown(pAd, wdev); // sends nothing: the BSS is down
         if (root)
             radio.removeConnectedStation(root);
-        EXPECT_EQ(0, WifiSysClose(pAd, wdev));
-        EXPECT_EQ(1, WifiSysClose(pAd, wdev)) << "it is closed";
+        WifiSysClose(pAd, wdev);
+        WifiSysClose(pAd, wdev); // sends nothing: the interface is closed
         EXPECT_EQ(c.closed, radio.runAndTakeRecordLog());
         EXPECT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState());
     }
@@ -79,7 +79,7 @@ TEST(WifiSys, StationRecordNeedsSecuredPortOrPendingAuthentication)
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     WDEV *wdev = radio.wdev(0);
-    ignore_failure(WifiSysOpen(pAd, wdev));
+    WifiSysOpen(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
     radio.runAndTakeRecordLog();
 
@@ -118,14 +118,14 @@ TEST(WifiSys, OpenAfterCardRemovalReclaimsAllResources)
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     for (u32 slot : {0u, 3u, 9u}) {
-        ignore_failure(WifiSysOpen(pAd, radio.wdev(slot)));
+        WifiSysOpen(pAd, radio.wdev(slot));
         WifiSysApLinkUp(pAd, radio.wdev(slot));
         radio.addConnectedStation(radio.wdev(slot));
     }
     radio.runAndTakeRecordLog();
     pAd->Flags |= fVSMP_ADAPTER_NIC_NOT_EXIST;
-    ignore_failure(WifiSysApLinkDown(pAd, radio.wdev(0)));
-    ignore_failure(WifiSysClose(pAd, radio.wdev(0))); // the other interfaces are not closed at all
+    WifiSysApLinkDown(pAd, radio.wdev(0));
+    WifiSysClose(pAd, radio.wdev(0)); // the other interfaces are not closed at all
     pAd->Flags &= ~fVSMP_ADAPTER_NIC_NOT_EXIST;
 
     radio.own_macs = radio.stations = {};
@@ -133,7 +133,7 @@ TEST(WifiSys, OpenAfterCardRemovalReclaimsAllResources)
     radio.initRadioResources(TRUE);
     EXPECT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState());
     for (u32 slot : {0u, 3u, 9u}) {
-        EXPECT_EQ(0, WifiSysOpen(pAd, radio.wdev(slot)));
+        WifiSysOpen(pAd, radio.wdev(slot));
         WifiSysApLinkUp(pAd, radio.wdev(slot));
     }
     radio.runAndTakeRecordLog();
@@ -145,10 +145,10 @@ TEST(WifiSys, LinkUpDuringPendingLinkDownKeepsWmmSet)
 {
     Radio radio;
     WDEV *wdev = radio.wdev(0);
-    ignore_failure(WifiSysOpen(radio.pAd, wdev));
+    WifiSysOpen(radio.pAd, wdev);
     WifiSysApLinkUp(radio.pAd, wdev);
     radio.runAndTakeRecordLog();
-    ignore_failure(WifiSysApLinkDown(radio.pAd, wdev));
+    WifiSysApLinkDown(radio.pAd, wdev);
     WifiSysApLinkUp(radio.pAd, wdev);
     radio.runAndTakeRecordLog();
     EXPECT_TRUE(HcGetEdca(radio.pAd, wdev));
@@ -158,7 +158,7 @@ TEST(WifiSys, BssWithoutAGroupKeyWcidStaysDown)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
-    ignore_failure(WifiSysOpen(pAd, radio.wdev(0)));
+    WifiSysOpen(pAd, radio.wdev(0));
     while (HcAcquireGroupKeyWcid(pAd, radio.wdev(0)) != WCID_NONE)
         ;
     radio.runAndTakeRecordLog();
@@ -174,7 +174,7 @@ TEST(WifiSys, FailedRequestsFreeTheirData)
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     WDEV *wdev = radio.wdev(0);
-    ignore_failure(WifiSysOpen(pAd, wdev));
+    WifiSysOpen(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
     radio.runAndTakeRecordLog();
     kern::Faults &faults = radio.board.kernel.faults;

@@ -61,10 +61,10 @@ TEST_F(CutThrough, DeviceQueueWakesWhenSlotsAndTokensAreFree)
 {
     const auto stopped = [&] { return kern::queue_stopped(board.dev); };
     kern::queue_start(board.dev);
-    EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 0));
+    cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 0);
     const std::size_t blocks = board.kernel.ledger().blocks;
     kern::queue_wake(board.dev); // as when the device's interface goes up again
-    EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_NO_TOKEN, TRUE, 0));
+    cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_NO_TOKEN, TRUE, 0);
     EXPECT_TRUE(stopped());
     EXPECT_EQ(blocks, board.kernel.ledger().blocks) << "a second reason takes no more memory";
     EXPECT_TRUE(cut_through_tx_state(ctrl, CT_BLOCK_RING_FULL | CT_BLOCK_NO_TOKEN, CT_BOTH_RINGS));
@@ -82,7 +82,7 @@ TEST_F(CutThrough, DeviceQueueKeepsRunningWhenAllocationFails)
 {
     kern::queue_start(board.dev);
     board.kernel.faults.allocation = 1;
-    EXPECT_EQ(-1, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 1));
+    cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 1);
     EXPECT_FALSE(kern::queue_stopped(board.dev));
 }
 
@@ -93,7 +93,7 @@ TEST_F(CutThrough, RemainingDeviceQueueWakesAfterAnotherIsDeleted)
     const NET_DEV_HOOK hook = {.priv_flags = IOCTL_IF_TYPE_MBSS};
     ASSERT_EQ(0, VsmpOSNetDevAttach(OPMODE_AP, second, &hook));
     for (NetDevice *dev : {second, board.dev})
-        EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, dev, CT_BLOCK_RING_FULL, TRUE, 0));
+        cut_through_tx_flow_block(ctrl, dev, CT_BLOCK_RING_FULL, TRUE, 0);
 
     VsmpOSNetDevProtect(1);
     VsmpOSNetDevDetach(second);

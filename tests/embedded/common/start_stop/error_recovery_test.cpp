@@ -64,7 +64,7 @@ struct ErrorRecovery : testing::Test {
 
 static const std::pair<std::size_t, std::size_t> ALL{100, 100};
 
-static Status countLedRequest(VSMP_ADAPTER *, HWCTRL_REQ *) { return ran++, STATUS_OK; }
+static void countLedRequest(VSMP_ADAPTER *, HWCTRL_REQ *) { ran++; }
 
 // Frames in transfer during the recovery may be lost. Frames before and after it must arrive, and no packet may leak.
 TEST_F(ErrorRecovery, TrafficContinuesAfterRecovery)

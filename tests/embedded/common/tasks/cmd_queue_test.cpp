@@ -135,5 +135,6 @@ TEST_F(CmdQueue, TaskStartsOnceAndStopsOnce)
     board.kernel.run(1000);
     EXPECT_EQ(1u, turns);
     EXPECT_TRUE(VsmpOSTaskKill(&task));
-    EXPECT_EQ(1, VsmpOsTaskWakeUp(&task));
+    VsmpOsTaskWakeUp(&task);
+    EXPECT_EQ(0, task.woken);
 }

@@ -303,7 +303,7 @@ TEST_F(FastPathTx, DriverBuiltHeaderAndPayloadAreSentAsOneFrame)
         for (u8 i = 0; i < 36; i++)
             blk.first_buf[32 + i] = u8(0x80 + i);
         BhOff pmf_mode;
-        EXPECT_EQ(0, CutThroughPktTx(pAd, &blk));
+        EXPECT_TRUE(CutThroughPktTx(pAd, &blk));
         reg_write(pAd, pAd->TxRing[0].RegCpuIdx, pAd->TxRing[0].TxCpuIdx);
     };
     NDIS_PACKET *pkt = board.createEthernetPacket(514);

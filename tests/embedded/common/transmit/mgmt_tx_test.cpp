@@ -38,20 +38,20 @@ struct MgmtTx : testing::Test {
         card.kernel.run(10000);
         return air.sent.empty() ? std::vector<u8>() : air.sent.back().frame;
     }
-    int sendMgmtFrame(u8 fc0, const u8 *from, u8 queue = 0, const u8 *to = STATION)
+    Status sendMgmtFrame(u8 fc0, const u8 *from, u8 queue = 0, const u8 *to = STATION)
     {
         FrameHeader header;
         MgtMacHeaderInit(pAd, &header, {}, 0, to, from, wdev.bssid);
         header.fc0 = fc0;
         header.fc1 = FC1_POWER_MGMT;
-        return MiniportMMRequest(pAd, queue, &header.fc0, sizeof header);
+        return queue_mgmt_frame(pAd, queue, &header, sizeof header);
     }
 };
 
 TEST_F(MgmtTx, SequenceNumberQueueAndAckPolicyAreSet)
 {
     pAd->mgmt_seq = 4095;
-    std::vector<u8> frame = lastFrameSentBy([&] { EXPECT_EQ(0, sendMgmtFrame(FC_AUTH, wdev.if_addr)); });
+    std::vector<u8> frame = lastFrameSentBy([&] { EXPECT_EQ(STATUS_OK, sendMgmtFrame(FC_AUTH, wdev.if_addr)); });
     ASSERT_EQ(24u, frame.size());
     EXPECT_EQ(0, memcmp(&frame[4], STATION, 6));
     EXPECT_EQ(0, frame[1]) << "we never doze";
@@ -59,13 +59,14 @@ TEST_F(MgmtTx, SequenceNumberQueueAndAckPolicyAreSet)
     EXPECT_EQ(0xFFF0, frame[22] | frame[23] << 8);
     EXPECT_EQ(16, air.sent.back().queue);
 
-    frame = lastFrameSentBy([&] { EXPECT_EQ(0, sendMgmtFrame(FC_AUTH, wdev.if_addr, MM_QUEUE_DATA_RING | QID_VO)); });
+    frame = lastFrameSentBy(
+        [&] { EXPECT_EQ(STATUS_OK, sendMgmtFrame(FC_AUTH, wdev.if_addr, MM_QUEUE_DATA_RING | QID_VO)); });
     ASSERT_EQ(24u, frame.size());
     EXPECT_EQ(0, frame[22] | frame[23]);
     EXPECT_LT(air.sent.back().queue, 16) << "in order with the data";
 
     for (const u8 kind : {FC_PROBE_RSP, FC_PROBE_REQ}) {
-        lastFrameSentBy([&] { EXPECT_EQ(0, sendMgmtFrame(kind, wdev.if_addr)); });
+        lastFrameSentBy([&] { EXPECT_EQ(STATUS_OK, sendMgmtFrame(kind, wdev.if_addr)); });
         EXPECT_EQ(kind == FC_PROBE_REQ, air.sent.back().no_ack) << "an answer is sent until it was heard";
     }
 }
@@ -73,15 +74,15 @@ TEST_F(MgmtTx, SequenceNumberQueueAndAckPolicyAreSet)
 TEST_F(MgmtTx, FrameFromForeignAddressOrDuringChannelSwitchIsRefused)
 {
     const auto nothing = [this](u8 fc0, const u8 *from) {
-        return lastFrameSentBy([&] { EXPECT_NE(0, sendMgmtFrame(fc0, from)); }).empty();
+        return lastFrameSentBy([&] { EXPECT_NE(STATUS_OK, sendMgmtFrame(fc0, from)); }).empty();
     };
     EXPECT_TRUE(nothing(FC_AUTH, STATION)) << "not ours to send";
-    EXPECT_NE(0, MiniportMMRequest(pAd, 0, STATION, 6));
+    EXPECT_NE(STATUS_OK, queue_mgmt_frame(pAd, 0, STATION, 6));
 
     const u8 channel = std::exchange(wdev.channel, 52);
     const u8 mode = std::exchange(pAd->Dot11_H.RDMode, RD_SWITCHING_MODE);
     EXPECT_TRUE(nothing(FC_ACTION, wdev.if_addr)) << "the channel is being left";
-    EXPECT_EQ(24u, lastFrameSentBy([&] { EXPECT_EQ(0, sendMgmtFrame(FC_PROBE_REQ, wdev.if_addr)); }).size());
+    EXPECT_EQ(24u, lastFrameSentBy([&] { EXPECT_EQ(STATUS_OK, sendMgmtFrame(FC_PROBE_REQ, wdev.if_addr)); }).size());
     wdev.channel = channel;
     pAd->Dot11_H.RDMode = mode;
 
@@ -98,7 +99,7 @@ TEST_F(MgmtTx, DisassocCarriesReasonAndQosNullCarriesEosp)
     ASSERT_TRUE(entry);
     const FrameSender from = find_own_addresses_for_peer(pAd, entry);
     std::vector<u8> frame = lastFrameSentBy([&] {
-        ignore_failure(send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, STATION, from, 8, 0}));
+        send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, STATION, from, 8, 0});
     });
     ASSERT_EQ(26u, frame.size());
     EXPECT_EQ(0xA0, frame[0]);
