@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -99,10 +100,12 @@ bool is_bridge_address(const u8 *addr)
     return false;
 }
 
-// False for a group address, because the response would reach all stations, and for an address of zeros, which records
-// of the driver use for "no station". Also false for the address of one of the
-// driver's own interfaces or of a bridge, because the station would receive the frames that others send to the router.
-// The address of another network device is allowed: many routers give their WAN port the address of the owner's PC.
+// False for these addresses:
+// - a group address, because the response would reach all stations
+// - the address of zeros, which means "no station" in records of the driver
+// - the address of one of the driver's own interfaces or of a bridge, because the station would receive the frames that
+//   others send to the router. The address of another network device is allowed: many routers give their WAN port the
+//   address of the owner's PC.
 bool can_be_station(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return !(addr[0] & 1) && !is_zero_addr(addr) && !WdevSearchByAddress(pAd, addr) && !is_bridge_address(addr);
