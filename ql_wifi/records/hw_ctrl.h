@@ -66,6 +66,9 @@ enum : u32 { // HWCTRL_REQ::CmdId: unique across all types
     HWCMD_ID_END = 55,
 };
 
+// results of HwCtrlEnqueueCmd()
+constexpr Status HWCTRL_STATUS_OK = STATUS_OK, HWCTRL_STATUS_FAIL = STATUS_FAIL,
+                 HWCTRL_STATUS_NO_RESOURCE = STATUS_NO_RESOURCE;
 enum : u32 { HWCTRL_FLAG_UPDATE_PROTECT = 1, HWCTRL_FLAG_END = 2 };
 
 struct HWCTRL_REQ_DESC { // parameters of HwCtrlEnqueueCmd()

@@ -143,9 +143,9 @@ static Status wait_for_request_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWC
     if (!wait_for_completion_timeout(req->CmdDone, ticks) && abandon_request(pAd->HwCtrl, req)) {
         LOG(LOG_HW, LOG_ERROR, "%s(): HwCtrl CmdTimeout, TYPE:%d,ID:%d!!", "HwCtrlEnqueueCmd", desc.CmdType,
             desc.CmdId);
-        return STATUS_FAIL;
+        return HWCTRL_STATUS_FAIL;
     }
-    const Status status = req->Ran ? STATUS_OK : STATUS_FAIL;
+    const Status status = req->Ran ? HWCTRL_STATUS_OK : HWCTRL_STATUS_FAIL;
     free_request(pAd->HwCtrl, req);
     return status;
 }
@@ -186,20 +186,20 @@ Status HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
     const void *data = desc.DataLen ? desc.pData : nullptr;
     if (is_card_gone(pAd, __func__)) {
         release_request_data(pAd, desc.CmdType, desc.CmdId, data);
-        return STATUS_FAIL;
+        return HWCTRL_STATUS_FAIL;
     }
     HWCTRL_REQ *req = make_request(pAd, desc);
     if (!req) {
         release_request_data(pAd, desc.CmdType, desc.CmdId, data);
-        return STATUS_NO_RESOURCE;
+        return HWCTRL_STATUS_NO_RESOURCE;
     }
     if (!enqueue_element(pAd->HwCtrl.Queue, req)) {
         release_request_data(pAd, desc.CmdType, desc.CmdId, data);
         free_request(pAd->HwCtrl, req);
-        return STATUS_FAIL;
+        return HWCTRL_STATUS_FAIL;
     }
     VsmpOsCmdUp(&pAd->HwCtrl.Queue.task);
-    return desc.NeedWait ? wait_for_request_end(pAd, req, desc) : STATUS_OK;
+    return desc.NeedWait ? wait_for_request_end(pAd, req, desc) : HWCTRL_STATUS_OK;
 }
 
 Status HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *pAd, u32 type, u32 id, u32 data_len, const void *data)

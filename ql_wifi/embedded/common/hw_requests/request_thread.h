@@ -25,10 +25,10 @@ void HwCtrlExit(VSMP_ADAPTER *);
 // Queues a request with a copy of its data. If the data points to allocated memory, the handler frees this memory. If
 // the handler never runs, the queue frees it. A caller that waits must be a thread, but not the thread that runs the
 // requests. Returns:
-// - STATUS_OK: the request is queued. If the sender waits: the handler has run, with or without success.
-// - STATUS_FAIL: the card is gone, the queue refused the request, its handler was never called, or the wait
+// - HWCTRL_STATUS_OK: the request is queued. If the sender waits: the handler has run, with or without success.
+// - HWCTRL_STATUS_FAIL: the card is gone, the queue refused the request, its handler was never called, or the wait
 //   timed out. After a timeout the handler may still run.
-// - STATUS_NO_RESOURCE: there was no memory.
+// - HWCTRL_STATUS_NO_RESOURCE: there was no memory.
 Status HwCtrlEnqueueCmd(VSMP_ADAPTER *, HWCTRL_REQ_DESC);
 // Both functions queue a request, and don't wait for its handler. They log a failure.
 Status HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data);
