@@ -40,7 +40,7 @@ static Status stop_firmware(VSMP_ADAPTER *pAd)
         return STATUS_FAIL;
     }
     LOG(LOG_FW, LOG_TRACE, "%s: 2. power on WiFi SYS", "DuvozRestartCheck");
-    QlCmdPowerOnWiFiSys(pAd);
+    ignore_failure(QlCmdPowerOnWiFiSys(pAd)); // without power, the ROM code does not become ready
     const u32 sync = poll_fw_sync(pAd, SYNC_MASK, SYNC_ROM_READY, POLLS + 1);
     if ((sync & SYNC_MASK) != SYNC_ROM_READY) {
         LOG(LOG_FW, LOG_ERROR, "%s: TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);
@@ -53,7 +53,10 @@ static Status stop_firmware(VSMP_ADAPTER *pAd)
 static Status power_on_mcu(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: 1. power on WiFi SYS", "DuvozRestartCheck");
-    QlCmdPowerOnWiFiSys(pAd);
+    if (QlCmdPowerOnWiFiSys(pAd) != STATUS_OK) {
+        LOG(LOG_FW, LOG_ERROR, "%s: failed to power on WiFi SYS", "DuvozRestartCheck");
+        return STATUS_FAIL;
+    }
     const u32 sync = poll_fw_sync(pAd, SYNC_ROM_READY, SYNC_ROM_READY, POLLS + 1);
     if (sync & SYNC_ROM_READY)
         return STATUS_OK;

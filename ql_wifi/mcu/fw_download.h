@@ -28,5 +28,5 @@ Status QlCmdPatchSemGet(VSMP_ADAPTER *, u32 get);
 Status QlCmdPatchFinishReq(VSMP_ADAPTER *);
 Status QlCmdRestartDLReq(VSMP_ADAPTER *);
 Status QlCmdHIFLoopBackTest(VSMP_ADAPTER *, u16 start, u16 flag);
-// Does nothing: this chip has power whenever the card has power.
-inline void QlCmdPowerOnWiFiSys(VSMP_ADAPTER *) {}
+// Does nothing, and succeeds: this chip has power whenever the card has power.
+inline Status QlCmdPowerOnWiFiSys(VSMP_ADAPTER *) { return STATUS_OK; }

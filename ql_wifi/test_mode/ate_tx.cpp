@@ -221,7 +221,8 @@ Status start_ate_tx_thread(VSMP_ADAPTER *pAd)
 
 void stop_ate_tx_thread(VSMP_ADAPTER *pAd)
 {
-    stop_task(&pAd->ATECtrl.TxThread.Task);
+    if (!stop_task(&pAd->ATECtrl.TxThread.Task))
+        LOG(LOG_BF, LOG_ERROR, "kill ATE Tx task failed!\n");
     LOG(LOG_BF, LOG_TRACE, "%s, thread_idx:%d\n", "TESTMODE_TXTHREAD_RELEASE", pAd->ATECtrl.TxThread.Index);
 }
 

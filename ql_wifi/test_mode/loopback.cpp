@@ -43,14 +43,14 @@ static Status ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
 {
     constexpr u32 polls = 501, ready = 1;
     LOG(LOG_BF, LOG_TRACE, "%s: 2. power on WiFi SYS\n", __func__);
-    QlCmdPowerOnWiFiSys(pAd);
+    const Status power = QlCmdPowerOnWiFiSys(pAd);
     u32 sync = QlAsicGetFwSyncValue(pAd); // normally ready: NICRestartFirmware() has waited for the ROM code
     for (u32 i = 1; sync != ready && i < polls; i++) {
         msleep(1);
         sync = QlAsicGetFwSyncValue(pAd);
     }
     if (sync == ready)
-        return STATUS_OK;
+        return power;
     LOG(LOG_BF, LOG_ERROR, "%s: SW_SYN0 is not at init. state (SW_SYN0 = %d)\n", __func__, sync);
     return STATUS_FAIL;
 }
@@ -208,7 +208,8 @@ void LoopBack_Exit(VSMP_ADAPTER *pAd)
 {
     ATE_LOOPBACK &loop = loopback_of(pAd);
     loop.IsRunning = 0;
-    stop_task(&loop.Task);
+    if (!stop_task(&loop.Task))
+        LOG(LOG_BF, LOG_ERROR, "kill LoopBackTxTask task failed!\n");
     if (loop.Data)
         VsmpOsVfree(loop.Data);
     loop.Data = nullptr;

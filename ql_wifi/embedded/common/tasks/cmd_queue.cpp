@@ -286,7 +286,8 @@ Status VsmpMgmtTaskInit(VSMP_ADAPTER *pAd)
 void VsmpMgmtTaskExit(VSMP_ADAPTER *pAd)
 {
     close_task_queue(pAd->CmdQ, CMDQ_EXITING);
-    stop_task(&pAd->CmdQ.task);
+    if (!stop_task(&pAd->CmdQ.task))
+        LOG(LOG_HIF, LOG_ERROR, "Kill command task fail!\n");
     close_task_queue(pAd->CmdQ, CMDQ_STOPPED);
     free_queued_commands(pAd->CmdQ); // the queue accepts commands even if its thread could not be started
     WscThreadExit(pAd);

@@ -9,11 +9,7 @@ Status start_task(VSMP_ADAPTER *pAd, VSMP_OS_TASK *task, const char *name, int (
     return VsmpOSTaskAttach(task, body, task);
 }
 
-void stop_task(VSMP_OS_TASK *task)
-{
-    if (task->kthread_task)
-        VsmpOSTaskKill(task);
-}
+bool stop_task(VSMP_OS_TASK *task) { return !task->kthread_task || VsmpOSTaskKill(task); }
 
 void run_task_until_stopped(void *argument, void (*serve)(VSMP_ADAPTER *))
 {

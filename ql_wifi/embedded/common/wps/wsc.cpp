@@ -385,7 +385,8 @@ Status WscThreadInit(VSMP_ADAPTER *pAd)
 
 void WscThreadExit(VSMP_ADAPTER *pAd)
 {
-    stop_task(&pAd->wscTask);
+    if (!stop_task(&pAd->wscTask))
+        LOG(LOG_CFG, LOG_ERROR, "kill wsc task failed!\n");
     MLME_QUEUE_ELEM *messages;
     {
         BhLock guard{pAd->Mlme.Queue.Lock};

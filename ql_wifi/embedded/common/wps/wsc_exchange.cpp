@@ -373,6 +373,24 @@ MESSAGE_HANDLER find_message_handler(const RECEIVED_MESSAGE &in)
     return is_known ? nullptr : refuse_unknown_message;
 }
 
+void log_ignored_message(const RECEIVED_MESSAGE &in)
+{
+    const WSC_CTRL &wsc = *in.wsc;
+    if (in.msg_type == WSC_MSG_EAP_RSP_ID_REGISTRAR || in.msg_type == WSC_MSG_EAP_RSP_ID_ENROLLEE)
+        LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Already receive EAP_RSP(Identitry) from this STA, ignore it.\n");
+    else if (wsc.WscActionMode == WSC_ENROLLEE)
+        LOG(LOG_CFG, LOG_TRACE,
+            "EarlyCheckFailed: pWscControl->WscActionMode=%d, Configured=%d, WscUseUPnP=%d, pEntry=%p!\n",
+            wsc.WscActionMode, wsc.WscConfStatus, wsc.WscUseUPnP, in.entry);
+    else if (wsc.WscActionMode != WSC_PROXY)
+        LOG(LOG_CFG, LOG_TRACE, "EarlyCheckFailed: gWscActionMode=%d, pEntry=%p!\n", wsc.WscActionMode, in.entry);
+    else if (in.from_daemon)
+        LOG(LOG_CFG, LOG_TRACE, "Recv WscMsg(%d) from UPnP, request EventID=%d! drop it!\n", in.msg_type,
+            u32(in.elem->TimeStamp));
+    else
+        LOG(LOG_CFG, LOG_TRACE, "Recv WSC Msg(%d) from EAP , it's impossible, drop it!\n", in.msg_type);
+}
+
 void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
@@ -451,12 +469,8 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     if (is_station(in.entry))
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: apidex=%d.\n", wsc_interface_index(*in.wsc));
     const MESSAGE_HANDLER handle_wps_message = find_message_handler(in);
-    if (!handle_wps_message) {
-        LOG(LOG_CFG, LOG_TRACE,
-            "EarlyCheckFailed: pWscControl->WscActionMode=%d, Configured=%d, WscUseUPnP=%d, pEntry=%p!\n",
-            in.wsc->WscActionMode, in.wsc->WscConfStatus, in.wsc->WscUseUPnP, in.entry);
-        return;
-    }
+    if (!handle_wps_message)
+        return log_ignored_message(in);
     in.wsc->bUPnPMsgTimerPending = in.from_daemon;
     in.wsc->EapolTimerPending = TRUE;
     handle_wps_message(pAd, in);
