@@ -16,7 +16,8 @@ enum : u32 { // bits of the value that QlAsicGetFwSyncValue() returns
     SYNC_BOTH_RUN = 0x6,
     SYNC_MASK = 0x7,
 };
-static constexpr u32 POLLS = 1500; // maximum number of polls. Linux sleeps 1 to 20 ms between two polls
+// Maximum number of polls. Linux sleeps up to 20 ms between two polls, so all of them take up to 30 s.
+static constexpr u32 POLLS = 1500;
 
 // Reads the sync value until its bits in `mask` equal `value`, but at most `polls` times. Returns the last value read.
 // Stores the number of sleeps in `sleeps`.

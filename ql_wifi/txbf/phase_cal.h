@@ -14,5 +14,5 @@ void iBFPhaseCalReport(VSMP_ADAPTER *, u8 group_l_m_h, u8 group, u8 sx2, u8 stat
 // a verification has failed, or the phases can't be read from the EEPROM or stored there.
 enum : u8 { IBF_STORE_GROUP = 0, IBF_STORE_ALL = 1, IBF_CLEAR = 2, IBF_RELOAD = 3 };
 bool iBFPhaseCalE2PUpdate(VSMP_ADAPTER *, u8 group, u8 sx2, u8 type);
-bool iBFPhaseCalE2PInit(
-    VSMP_ADAPTER *); // reads the phases from the EEPROM, and clears the results of all verifications
+// Reads the phases from the EEPROM, and clears the results of all verifications.
+bool iBFPhaseCalE2PInit(VSMP_ADAPTER *);

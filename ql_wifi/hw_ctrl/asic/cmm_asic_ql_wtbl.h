@@ -14,8 +14,7 @@ struct TX_CAP_INFO { // transmit options of a fixed rate
 };
 
 bool IsQlAsicWtblIndirectAccessIdle(VSMP_ADAPTER *); // returns true if the table is idle, or false after 100 busy reads
-bool WtblWaitIdle(
-    VSMP_ADAPTER *); // waits up to 5 ms until the table is idle; returns true, or false if it is still busy
+bool WtblWaitIdle(VSMP_ADAPTER *); // waits up to 5 ms until the table is idle; returns false if it is still busy
 
 // Writes one word of a station table entry. Refuses words 0 and 1, which contain the station's MAC address.
 void QlAsicWtblDwWrite(VSMP_ADAPTER *, u32 entry_addr, u8 dw, u32 value);

@@ -9,7 +9,7 @@ struct WDEV;
 
 // Starts to send a BSS's beacons. Without memory, the BSS has no beacon, and check_wdev_accepted_by_fw() reports this.
 void LeadTimeForBcn(VSMP_ADAPTER *, WDEV *);
-Status bcn_buf_init(VSMP_ADAPTER *, WDEV *); // returns 0, or 1 if there is no memory
+Status bcn_buf_init(VSMP_ADAPTER *, WDEV *); // fails if there is no memory
 void bcn_buf_deinit(VSMP_ADAPTER *, BCN_BUF *);
 
 enum : u32 { // reasons to rebuild a beacon

@@ -11,5 +11,5 @@ void ReleaseBssIdx(VSMP_ADAPTER *, u32 idx);
 // CCK.
 TX_RATE_WORD configured_group_rate(const VSMP_ADAPTER *, const WDEV *);
 // Sends the BSS record to the firmware again if group rates, channel or width have changed. Called after each new
-// beacon. Does nothing before the firmware has confirmed the record. Not 0: the firmware refused the new record.
+// beacon. Does nothing before the firmware has confirmed the record. Fails if the firmware refuses the new record.
 Status send_bss_record_if_changed(VSMP_ADAPTER *, WDEV *);

@@ -62,15 +62,10 @@ struct CLOSE_STEP {
 Status run_open_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // returns the status of the step that failed
 void run_close_steps(VSMP_ADAPTER *, std::span<const CLOSE_STEP>);
 
-// These templates turn a function into a step if it can't fail, or if its result does not matter.
-template <auto Function>
-Status run_open_step_ignoring_result(VSMP_ADAPTER *pAd)
+// Turns a function that returns nothing into an open step. The open continues after each call of the function.
+template <void (*Function)(VSMP_ADAPTER *)>
+Status run_open_step_without_result(VSMP_ADAPTER *pAd)
 {
     Function(pAd);
     return STATUS_OK;
-}
-template <auto Function>
-void run_close_step_ignoring_result(VSMP_ADAPTER *pAd)
-{
-    Function(pAd);
 }

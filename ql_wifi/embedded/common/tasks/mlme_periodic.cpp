@@ -96,8 +96,6 @@ static void adjust_best_effort_bursts(VSMP_ADAPTER *pAd)
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
 }
 
-static void refresh_mac_counters(VSMP_ADAPTER *pAd) { VSMP_UPDATE_RAW_COUNTER(pAd); }
-
 static void evaluate_rx_antennas(VSMP_ADAPTER *pAd)
 {
     constexpr u32 busy = 51, often = 3, seldom = 10;
@@ -151,7 +149,7 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
     {1, adapt_rates_or_update_counters},
     {TICKS_PER_SECOND, update_mlme_clock},
     {TICKS_PER_SECOND, adjust_best_effort_bursts},
-    {TICKS_PER_SECOND, refresh_mac_counters},
+    {TICKS_PER_SECOND, VSMP_UPDATE_RAW_COUNTER},
     {TICKS_PER_SECOND, ORIBATimerTimeout},
     {TICKS_PER_SECOND, evaluate_rx_antennas},
     {TICKS_PER_SECOND, Update_Mib_Bucket_One_Sec},

@@ -14,7 +14,7 @@
 
 // Creates the task's thread, which calls body(task).
 Status start_task(VSMP_ADAPTER *, VSMP_OS_TASK *, const char *name, int (*body)(void *task));
-bool stop_task(VSMP_OS_TASK *); // waits until the thread has ended, if one is running. False: the thread goes on
+bool stop_task(VSMP_OS_TASK *); // waits until the thread has ended, if one is running. True: no thread runs any more
 
 // The body of a task's thread. Calls serve() after each wake-up, to handle all waiting work. When the task is stopped,
 // sets fVSMP_ADAPTER_HALT_IN_PROGRESS and returns.
