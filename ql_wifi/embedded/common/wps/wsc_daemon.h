@@ -21,7 +21,7 @@ struct WSC_EVENT {
 };
 // Sends an event to the daemon. True: it was sent.
 bool WscSendUPnPMessage(VSMP_ADAPTER *, u8 entry_if_idx, const WSC_EVENT &, std::span<const u8> data);
-void WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32 apidx); // does nothing, and returns 0
+void WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32 apidx); // does nothing
 
 void WscEapApProxyAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
 // Opens a WPS window that the user has not requested, for a registrar that begins to configure the BSS. False: WPS is

@@ -16,8 +16,8 @@ void WscPBCTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscScanTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscProfileRetryTimeout(VSMP_ADAPTER *, WSC_CTRL *);
 
-// Queues a switch of the link's band to the channel of the network that a WPS scan has found. Returns 0 if the switch
-// was queued.
+// Queues a switch of the link's band to the channel of the network that a WPS scan has found. Fails if there is
+// no memory for the request.
 Status switch_to_wps_channel(VSMP_ADAPTER *, APCLI_ENTRY &, u8 channel);
 // Called every two seconds. Switches the band back to its channel before WPS (HomeChannel) if the WPS window has ended
 // without a network.

@@ -450,5 +450,5 @@ bool WpaMessageSanity(VSMP_ADAPTER *pAd, std::span<u8> packet, u8 msg, SEC_CONFI
             eapol_message_row(msg).number);
         return false;
     }
-    return read_and_install_key_data(pAd, packet, msg, peer, entry) ? true : false;
+    return read_and_install_key_data(pAd, packet, msg, peer, entry);
 }

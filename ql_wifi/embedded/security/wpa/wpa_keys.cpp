@@ -141,7 +141,7 @@ bool SetWPAPSKKey(VSMP_ADAPTER *, const char *text, u32 len, const u8 *ssid, u32
     if (len < DIGITS) {
         char passphrase[DIGITS] = {};
         os_move_mem(passphrase, text, len);
-        return WPAPasswordHash(passphrase, ssid, ssid_len, pmk) ? true : false;
+        return WPAPasswordHash(passphrase, ssid, ssid_len, pmk);
     }
     if (!starts_with_hex_digits(text, DIGITS)) {
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: %d characters have to be hexadecimal digits\n", DIGITS);
