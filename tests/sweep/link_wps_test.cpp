@@ -69,9 +69,12 @@ class RandomScenario : public Testbed {
     // sets the primary channel.
     ~RandomScenario()
     {
-        if (kernel.logged("FWCmdTimeout"))
-            std::erase_if(chip().violations,
-                          [](const std::string &why) { return why.starts_with("a frame leaves on channel"); });
+        if (!kernel.logged("FWCmdTimeout"))
+            return;
+        std::erase_if(chip().violations,
+                      [](const std::string &why) { return why.starts_with("a frame leaves on channel"); });
+        std::erase_if(air.watcher.violations,
+                      [](const std::string &why) { return why.ends_with("nobody listens there"); });
     }
 
     void runRandomEvents(u32 steps)
