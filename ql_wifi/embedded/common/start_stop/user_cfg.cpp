@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/embedded/security/sec_defaults.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
@@ -117,6 +118,8 @@ static void set_bss_defaults(VSMP_ADAPTER *pAd, MBSS_ENTRY &bss)
     TIM_BUF &tim = bss.wdev.bcn_buf.tim_buf;
     VSMPFreeNdisPacket(pAd, std::exchange(tim.TimPkt, nullptr));
     tim.bTimSntReq = FALSE;
+    if (bss.WscControl.WscPinFailed) // the disclosed PIN is still refused after all interfaces were closed
+        remember_disclosed_pin(pAd, bss.WscControl.WscLastPinCode);
     u8 *const behind_interface = reinterpret_cast<u8 *>(&bss) + sizeof bss.wdev;
     os_zero_mem(behind_interface, sizeof bss - sizeof bss.wdev);
     set_wsc_defaults(pAd, bss.WscControl);

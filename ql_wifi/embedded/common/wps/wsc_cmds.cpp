@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_end.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -176,6 +177,14 @@ void log_wps_setting(VSMP_ADAPTER *pAd, const char *command, const char *what, u
     LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_%s_Proc::(%s=%d)\n", a, command, what, value);
 }
 
+// Ends a running exchange of a BSS before the user changes the PIN or the method. Otherwise the station could still
+// learn the old PIN, and the new one would count as disclosed.
+static void end_exchange_with_old_pin(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    if (!is_link(*wsc))
+        abort_wps_exchange(pAd, wsc);
+}
+
 static bool Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
@@ -187,6 +196,8 @@ static bool Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscMode_Proc:: WscMode is not changed (%d) \n", wsc->WscMode);
         return false;
     }
+    if (mode != wsc->WscMode)
+        end_exchange_with_old_pin(pAd, wsc);
     wsc->WscMode = mode;
     if (mode == WSC_PBC_MODE)
         wsc->WscPinCode = 0;
@@ -223,6 +234,7 @@ static bool Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return false;
     }
+    end_exchange_with_old_pin(pAd, wsc);
     if (wsc->WscPinFailed) // the new PIN replaces WscLastPinCode, but the disclosed PIN is still refused
         remember_disclosed_pin(pAd, wsc->WscLastPinCode);
     wsc->WscPinCode = wsc->WscLastPinCode = pin;

@@ -88,6 +88,9 @@ static void expect_disclosed_pin_refused(WpsTestbed &&testbed, const char *secon
     testbed.wait(15'000);
     EXPECT_FALSE(thief.learned);
     EXPECT_NE(0, testbed.set(second, std::string("WscPinCode=") + WpsTestbed::PIN)) << "nor later";
+    EXPECT_EQ(0, testbed.close(second) | testbed.close("vn0"));
+    EXPECT_EQ(0, testbed.open("vn0") | testbed.open(second));
+    EXPECT_NE(0, testbed.set(second, std::string("WscPinCode=") + WpsTestbed::PIN)) << "nor after a restart";
     // The user sets a new PIN, but only on the first band.
     testbed.runSetCommands({"WscPinCode=22222220"});
     EXPECT_FALSE(air::joinByWps(testbed.station("thief"), "five", WpsTestbed::PIN));

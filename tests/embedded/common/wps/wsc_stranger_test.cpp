@@ -231,6 +231,29 @@ TEST(WpsStranger, PushButtonWindowOpensDespiteM2BetweenCommands)
     EXPECT_TRUE(testbed.runWpsEnrollee("phone", "").learned);
 }
 
+// The stranger has received M4 when the user replaces the PIN, or changes to the push button. The stranger must not
+// learn the rest of the old PIN, and the new window must open.
+TEST(WpsStranger, ExchangeEndsWhenUserChangesPinOrMethod)
+{
+    const struct {
+        const char *command, *pin;
+    } cases[] = {{"WscMode=2", ""}, {"WscPinCode=22222220", "22222220"}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.command);
+        StrangerTestbed testbed(PIN_WINDOW);
+        testbed.mind->enrollee.pin = WpsTestbed::PIN; // he knows the first half from an earlier M4
+        testbed.openWindow();
+        for (const u32 step : {AS_ENROLLEE, ANSWER, ANSWER})
+            testbed.takeStep(step);
+        EXPECT_EQ(M4, testbed.mind->heard.back());
+        testbed.runSetCommands({c.command});
+        testbed.takeStep(ANSWER);
+        EXPECT_EQ(M4, testbed.mind->heard.back());
+        testbed.runSetCommands({"WscGetConf=1"});
+        EXPECT_TRUE(testbed.runWpsEnrollee("phone", c.pin).learned);
+    }
+}
+
 // The user has selected an external registrar. Its M8 for a phone arrives only after the stranger has taken the phone's
 // place. The stranger's DONE must not end the announcement of the registrar, or report success.
 TEST(WpsStranger, LateM8OfExternalRegistrarIsNotRelayed)
