@@ -336,6 +336,22 @@ TEST(Radar, RadioIsSilentWhileItCoversClosedSecondSegment)
     EXPECT_EQ("", testbed.wrong);
 }
 
+// During a scan, the firmware begins to refuse channels. The radio stays on a radar channel, where neither the scan nor
+// a client link may send probe requests.
+TEST(Radar, NoProbeRequestsIfFirmwareRefusesChannelsDuringScan)
+{
+    RadarTestbed testbed("SSID=home\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n"
+                         "Channel=36\nApCliEnable=1\nApCliSsid=nowhere\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    testbed.set("vn0", "AutoChannelSel=1");
+    for (u32 i = 0; i < 1000 && testbed.channel() != 100; i++)
+        testbed.wait(10);
+    ASSERT_EQ(100, testbed.channel());
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 10'000, .status = 1});
+    testbed.waitSeconds(20);
+    EXPECT_EQ("", testbed.wrong);
+}
+
 // The chip keeps the frames that it still has for the silent band. Once, it then had no room for frames of the other
 // band.
 TEST(Radar, InterruptedStreamDoesNotBlockOtherBand)
