@@ -159,24 +159,31 @@ static void update_greenap(VSMP_ADAPTER *pAd)
         greenap_check_peer_connection_status(pAd, 1, FALSE, pAd->GreenAp.greenap_allow);
 }
 
-// True: the firmware has not accepted the channel switch for this interface. False if the radio is already on the
-// interface's channel for other interfaces: these continue, and only this interface fails to open.
-static bool is_channel_switch_refused(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    return !HcIsBandTuned(pAd, wdev) && !is_tuned_for_other_wdev(pAd, wdev);
-}
-
-// Silences the 5 GHz band if its radio is on a channel with radar detection. Called when the band has restarted, but
-// the firmware has refused to leave this channel. No CAC is valid there any more: radar has closed the channel, the CAC
-// was still running, or the detectors stopped with the band. In RD_SILENCE_MODE, the driver also leaves the keys of the
-// disconnected stations in the chip, which may still hold data for them since the radar report.
+// Silences the 5 GHz band if its radio is on a channel with radar detection, and restarts the band in the next second.
+// Called when the band has restarted, but the firmware has refused to leave this channel or to narrow it. No CAC is
+// valid there any more: radar has closed the channel, the CAC was still running, or the detectors stopped with the
+// band. In RD_SILENCE_MODE, the driver also leaves the keys of the disconnected stations in the chip, which may still
+// hold data for them since the radar report.
 static void silence_5g_on_radar_channel(VSMP_ADAPTER *pAd)
 {
     if (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || !is_5g_radio_on_radar_channel(pAd))
         return;
+    pAd->DfsParameter.RestartWanted = TRUE;
     pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
     pAd->Dot11_H.RDCount = 0; // otherwise the silence would end after the time of a CAC
     DfsCacNormalStart(pAd);   // also stops the beacons
+}
+
+// Called when the firmware has not accepted the channel switch for an interface on 5 GHz. If the radio is already on
+// the interface's channel for other interfaces, these continue, and only this interface fails to open.
+static void handle_refused_5g_switch(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    // The band restarts in the next second. Otherwise the radio would stay on the old channel or width, without radar
+    // detection.
+    if (HcIsRadioAcq(wdev) && !is_tuned_for_other_wdev(pAd, wdev))
+        pAd->DfsParameter.RestartWanted = TRUE;
+    if (!is_covered_by_detectors(pAd, wdev))
+        silence_5g_on_radar_channel(pAd);
 }
 
 void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
@@ -195,13 +202,8 @@ void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
         DfsCacNormalStart(pAd);
     apply_tx_power_limits(pAd, HcGetBandByWdev(wdev));
     ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
-    if (is_5g && is_channel_switch_refused(pAd, wdev)) {
-        // The band restarts in the next second. Otherwise the radio would stay on the old channel or width, without
-        // radar detection.
-        if (HcIsRadioAcq(wdev))
-            pAd->DfsParameter.RestartWanted = TRUE;
-        silence_5g_on_radar_channel(pAd);
-    }
+    if (is_5g && !HcIsBandTuned(pAd, wdev))
+        handle_refused_5g_switch(pAd, wdev);
     if (is_5g)
         restart_detectors(pAd);
     start_radar_detection_or_zero_wait(pAd, wdev->channel);

@@ -313,7 +313,9 @@ void ApCliIfUp(VSMP_ADAPTER *pAd)
         return;
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         const bool is_open = link.DevCreated && HcIsRadioAcq(&link.wdev) && VsmpOSNetDevIsUp(link.wdev.if_dev);
-        if (!is_open || !may_connect(link) || link.bValid || is_band_unavailable(pAd, link.wdev))
+        // True during a scan, and after it if the firmware has refused to tune the radio back.
+        const bool is_radio_away = pAd->LastSwitch[HcGetBandByWdev(&link.wdev)].bScan;
+        if (!is_open || !may_connect(link) || link.bValid || is_radio_away || is_band_unavailable(pAd, link.wdev))
             continue;
         if (is_channel_in_cac(pAd, link.wdev.channel)) {
             end_cac_if_root_ap_heard(pAd->Dot11_H, link);

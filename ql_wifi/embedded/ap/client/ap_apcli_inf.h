@@ -21,7 +21,7 @@ void start_link_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
 
 // --- connecting --------------------------------------------------------------------------------------------------
 // Queues a join request for each link that is enabled, up and not connected. Queues none while the link's band is
-// unavailable, or while its channel is being checked for radar (CAC).
+// unavailable, while its radio is on another channel for a scan, or while its channel is being checked for radar (CAC).
 void ApCliIfUp(VSMP_ADAPTER *);
 // Disconnects the links that are disabled or held (ScopedLinkDisconnect), and waits until they are down. Never call it
 // on the management task: that task disconnects them.

@@ -261,7 +261,9 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     // ends the scan.
     pAd->ApScanRunning = TRUE;
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_SCANNING;
-    if (type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
+    // If the firmware has refused the channel, the radio is still on another one, which may need a CAC.
+    const bool is_tuned = pAd->LastSwitch[HcGetBandByChannel(pAd, scan.Channel)].CentralChannel == scan.Channel;
+    if (!is_tuned || type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
         return;
     if (is_auto_connecting(wdev))
         probe_ssids_wanted_by_links(pAd, type, wdev);

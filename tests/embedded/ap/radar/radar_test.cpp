@@ -225,7 +225,7 @@ TEST(Radar, PendingGroupFramesStayEncryptedAfterChannelSwitch)
         testbed.air.tap = nullptr;
         EXPECT_GT(52, testbed.channel());
         EXPECT_EQ(Texts{"encrypted"}, sent);
-        if (c.lost_responses) // until the radio was tuned, beacons announced the new channel
+        if (c.lost_responses) // on the new channel, beacons named the old channel until the firmware responded
             testbed.air.watcher.violations.clear();
     }
 }
@@ -309,8 +309,47 @@ TEST(Radar, RefusedChannelSwitchSilencesBandOnlyOnRadarChannel)
         testbed.waitSeconds(5);
         EXPECT_EQ(c.may_send, testbed.station("phone").join("home"));
         EXPECT_EQ("", testbed.wrong);
-        testbed.air.watcher.violations.clear(); // beacons announced the refused channel
     }
+}
+
+// Radar closes the second segment of an 80+80 MHz channel. The user limits the band to the first segment, which needs
+// no radar detection, but the firmware refuses to narrow the radio. A client link is open all the time, so the radio is
+// already on the BSS's channel when the band restarts.
+TEST(Radar, RadioIsSilentWhileItCoversClosedSecondSegment)
+{
+    RadarTestbed testbed(
+        "BssidNum=2\nSSID1=home\nSSID2=guests\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
+        "CountryRegionABand=7\nChannel=149\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nApCliEnable=1\n"
+        "ApCliSsid=nowhere\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    testbed.waitSeconds(100);
+    ASSERT_TRUE(testbed.beaconsAfterOneSecond());
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 10'000, .status = 1});
+    testbed.radar(100);
+    testbed.waitSeconds(5);
+    EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1"));
+    testbed.waitSeconds(80); // longer than a CAC
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond());
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {});
+    testbed.waitSeconds(5);
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
+    EXPECT_EQ("", testbed.wrong);
+}
+
+// During a scan, the firmware begins to refuse channels. The radio stays on a radar channel, where neither the scan nor
+// a client link may send probe requests.
+TEST(Radar, NoProbeRequestsIfFirmwareRefusesChannelsDuringScan)
+{
+    RadarTestbed testbed("SSID=home\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n"
+                         "Channel=36\nApCliEnable=1\nApCliSsid=nowhere\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    testbed.set("vn0", "AutoChannelSel=1");
+    for (u32 i = 0; i < 1000 && testbed.channel() != 100; i++)
+        testbed.wait(10);
+    ASSERT_EQ(100, testbed.channel());
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 10'000, .status = 1});
+    testbed.waitSeconds(20);
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // The chip keeps the frames that it still has for the silent band. Once, it then had no room for frames of the other
