@@ -16,7 +16,7 @@ enum : u32 { // bits of the value that QlAsicGetFwSyncValue() returns
     SYNC_BOTH_RUN = 0x6,
     SYNC_MASK = 0x7,
 };
-static constexpr u32 POLLS = 1500; // maximum number of polls. Linux sleeps 1 to 20 ms between two polls
+static constexpr u32 POLLS = 1500; // maximum number of polls. The msleep(1) between two polls takes up to 20 ms
 
 // Reads the sync value until its bits in `mask` equal `value`, but at most `polls` times. Returns the last value read.
 // Stores the number of sleeps in `sleeps`.
@@ -40,7 +40,7 @@ static Status stop_firmware(VSMP_ADAPTER *pAd)
         return STATUS_FAIL;
     }
     LOG(LOG_FW, LOG_TRACE, "%s: 2. power on WiFi SYS", "DuvozRestartCheck");
-    ignore_failure(QlCmdPowerOnWiFiSys(pAd)); // without power, the ROM code does not become ready
+    ignore_failure(QlCmdPowerOnWiFiSys(pAd)); // can't fail: the chip always has power
     const u32 sync = poll_fw_sync(pAd, SYNC_MASK, SYNC_ROM_READY, POLLS + 1);
     if ((sync & SYNC_MASK) != SYNC_ROM_READY) {
         LOG(LOG_FW, LOG_ERROR, "%s: TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);

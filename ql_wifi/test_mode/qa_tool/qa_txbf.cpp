@@ -282,8 +282,8 @@ int PQT_TXBFSoundingStop(VSMP_ADAPTER *pAd, QaCall &)
 
 constexpr QA_COMMAND kTxBf[] = {
     {.id = FIRST_TAG, .handle = set_bf_profile_tag, .last = FIRST_TAG + std::size(kTags) - 1},
-    // The commands that read a profile need a test: without a test, the driver prints the firmware's report, but
-    // doesn't store it for the reply.
+    // Outside a test, the driver only prints the firmware's reports, and has nothing to send to the tool. The commands
+    // that read a profile are therefore refused.
     {0x1551, PQT_TxBfProfileTagRead, QA_IN_TEST},
     {0x1552, PQT_StaRecCmmUpdate, QA_IN_TEST},
     {0x1553, PQT_StaRecBfUpdate, QA_IN_TEST},
