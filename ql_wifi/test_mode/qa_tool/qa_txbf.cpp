@@ -141,7 +141,7 @@ int PQT_TxBfProfileTagRead(VSMP_ADAPTER *pAd, QaCall &qa)
     os_format(text, "%02x:%02x", profile, is_bfer);
     LOG(LOG_BF, LOG_OFF, "%s, val:%x %x, str:%s\n", __func__, profile, is_bfer, text);
     const int status = request_bf_report(pAd, BF_REPORT_TAG, 0, Set_TxBfProfileTagRead, text);
-    if (status == 0)
+    if (status == PQT_STATUS_OK)
         put_bf_report(pAd, qa);
     return status;
 }

@@ -35,7 +35,7 @@ Status switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     WSC_CTRL &wsc = link.WscControl;
     const Status status = queue_channel_switch(pAd, &link.wdev, channel);
-    if (status != 0)
+    if (status != STATUS_OK)
         return status;
     // If the band is still on the channel of an earlier WPS network, HomeChannel does not change: it is the channel
     // before the first switch.
@@ -56,7 +56,7 @@ void restore_channel_if_wps_ended(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     const bool is_away = link.wdev.channel == wsc.WpsChannel && link.wdev.channel != wsc.HomeChannel;
     // If the switch can't be queued, the next call tries again.
-    if (!is_away || queue_channel_switch(pAd, &link.wdev, wsc.HomeChannel) == 0)
+    if (!is_away || queue_channel_switch(pAd, &link.wdev, wsc.HomeChannel) == STATUS_OK)
         wsc.HomeChannel = 0;
 }
 
@@ -216,7 +216,7 @@ void join_pbc_network(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const
     LOG(LOG_CFG, LOG_TRACE,
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
-    if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
+    if (moves != STATUS_OK || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != STATUS_OK)
         // A command could not be queued: the link scans again after 1 s.
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS);
 }
