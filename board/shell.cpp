@@ -367,6 +367,11 @@ void Shell::join(air::Station &station, const std::string &ssid, const std::stri
         station.leave();
     station.supplicant = passphrase.empty() ? nullptr : std::make_unique<air::Passphrase>(passphrase);
     const bool joined = station.join(ssid), is_open = !isProtected(station.apElements());
+    if (station.status != NOBODY && is_open && station.isApEncrypted()) {
+        if (joined) // a station without the key may associate, but exchanges no data
+            station.leave();
+        return fail("station: " + station.name() + ": " + ssid + " uses WEP, which this station does not support");
+    }
     if (!joined && !passphrase.empty() && station.status != NOBODY && is_open)
         return fail("station: " + station.name() + ": " + ssid + " is open and wants no passphrase");
     if (!passphrase.empty() || station.status == NOBODY || is_open)

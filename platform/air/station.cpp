@@ -124,6 +124,9 @@ void Station::joinMatchingAp(const Frame &frame)
     ap = frame.address(2);
     const auto elements = getBeaconElements(frame);
     offer.assign(elements.begin(), elements.end());
+    constexpr u32 capabilities_at = 10;
+    constexpr u8 privacy = 0x10;
+    ap_privacy = frame.body().size() > capabilities_at && frame.body()[capabilities_at] & privacy;
     enterState(State::Authenticating);
 }
 

@@ -103,6 +103,7 @@ class Station final : public Listener {
     const std::string &network() const { return ssid; }
     // Returns the elements of the beacon or probe response by which the access point was found.
     const Bytes &apElements() const { return offer; }
+    bool isApEncrypted() const { return ap_privacy; } // the Privacy bit of the same frame
     u16 aid = 0;
     u16 status = 0; // status code with which the access point refused; 0xFFFF: no response
     // reason code of the deauthentication or disassociation with which the access point removed the station
@@ -201,6 +202,7 @@ class Station final : public Listener {
     Address ap{}, old_ap{};
     std::string ssid;
     Bytes offer;
+    bool ap_privacy = false;
     u8 tuned = 0;
     State now = State::Away;
     u32 step = 0, tries = 0; // step: changes with each request; timeouts of earlier steps are ignored

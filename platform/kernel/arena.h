@@ -91,7 +91,7 @@ enum class Kind : u8 { Free, Fragment, PacketData, Coherent };
 struct Block {
     u8 *start;
     u32 size;   // bytes, as requested
-    u32 usable; // usable bytes: fewer than "size" while the trailer of a wrapped packet covers the end
+    u32 usable; // bytes for data: "size", or PACKET_TRAILER less while the fragment is a packet
     u32 users;
     Kind kind;
     bool wrapped; // true while a packet is built around this fragment

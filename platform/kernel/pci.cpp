@@ -446,7 +446,7 @@ u32 dma_map(PciDev *dev, void *address, std::size_t size, Dma direction)
                .size = u32(size),
                .direction = direction,
                .origin = origin,
-               .copy = std::move(mapping.copy)}; // keeps the memory of an earlier copy
+               .copy = std::move(mapping.copy)}; // reuses the memory of the old mapping's copy
     mapping.copy.assign(start, start + size);
     block->mappings = &mapping;
     change_mapping_count(direction, 1);

@@ -34,10 +34,10 @@ void msleep(u32 ms); // sleeps until a tick, as Linux does, and so up to 20 ms l
 void advance_time_ns(u32 ns);
 
 // --- events outside the CPU: chip, air, tests ----------------------------------------------------------
-// An event of the chip, the air or a test. It runs while code waits, or before the card's read or write of a register,
-// never as driver code. It may only change the world outside the CPU, and raise interrupt lines. The scheduler also
-// uses events, for timers and time-outs. The event stores its own position in the queue, so that event_cancel() finds
-// it without a search.
+// An event of the chip, the air or a test. It runs while driver code waits, or just before driver code reads or writes
+// a register. It may only change the world outside the CPU, and raise interrupt lines. The scheduler also uses events,
+// for timers and time-outs. The event stores its own position in the queue, so that event_cancel() finds it without a
+// search.
 struct Event {
     void (*run)(void *owner);
     void *owner;

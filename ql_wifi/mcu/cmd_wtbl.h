@@ -12,16 +12,13 @@ enum : u8 { // operations of CmdExtWtblUpdate()
 };
 
 constexpr Status WTBL_LIST_MALFORMED = Status(2);
-// Sends a list of elements, and waits for the answer. relies: true if the caller needs to know whether the firmware
-// refused the elements. Returns
+// Sends a list of elements, and waits for the answer. If the firmware refuses the elements, the function returns the
+// firmware's status if `relies` is true or the list contains a key. Otherwise it only logs the refusal, and returns
+// STATUS_OK. Other failures are
+// - WTBL_LIST_MALFORMED if an element is invalid, or the list is too long
+// - STATUS_NO_RESOURCE if there was no memory for the message
 // - STATUS_FAIL if the operation does not allow this list, the command was not sent, no usable answer came, or the
 //   firmware refused a query
-// - WTBL_LIST_MALFORMED
-// - STATUS_NO_RESOURCE if there was no memory for the message
-// - the firmware's status if it refused elements and the list contains a key, or if it refused elements and `relies` is
-//   true
-//
-// If the firmware refuses any other elements, the refusal is only logged, and the function returns STATUS_OK.
 Status CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length, bool relies = false);
 
 template <u16 SIZE>

@@ -41,7 +41,7 @@ static Status stop_firmware(VSMP_ADAPTER *pAd)
         return STATUS_FAIL;
     }
     LOG(LOG_FW, LOG_TRACE, "%s: 2. power on WiFi SYS", "DuvozRestartCheck");
-    ignore_failure(QlCmdPowerOnWiFiSys(pAd)); // without power, the ROM code does not become ready
+    ignore_failure(QlCmdPowerOnWiFiSys(pAd)); // can't fail: the chip always has power
     const u32 sync = poll_fw_sync(pAd, SYNC_MASK, SYNC_ROM_READY, POLLS + 1);
     if ((sync & SYNC_MASK) != SYNC_ROM_READY) {
         LOG(LOG_FW, LOG_ERROR, "%s: TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);

@@ -171,7 +171,7 @@ static constexpr MU_REQUEST mura_request(u8 id, u16 reply = 0, u8 event = 0)
 void SetMuraPlatformTypeProc(VSMP_ADAPTER *pAd)
 {
     constexpr u8 access_point[sizeof(le32)] = {};
-    // This command fails only if there is no memory for it.
+    // Fails only if there is no memory for the command. The firmware then keeps its platform type.
     ignore_failure(send_mu_mimo_cmd(pAd, __func__, mura_request(CMD_MURA_SET_PLATFORM_TYPE), access_point));
 }
 

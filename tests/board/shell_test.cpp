@@ -175,6 +175,10 @@ TEST(ShellWithDriver, InvalidSettingGetsAHint)
         {"iwpriv vn0 SSID=home", "iwpriv: SSID belongs to iwpriv vn0 set\n"},
         {"iwpriv vn0 sett SSID=home", "iwpriv: vn0 has no command sett; there is set\n"},
         {"station phone join ql5290 'open sesame'", "station: phone: ql5290 is open and wants no passphrase\n"},
+        {"iwpriv vn0 set EncrypType=WEP", ""},
+        {"iwpriv vn0 set Key1=abcde", ""},
+        {"iwpriv vn0 set SSID=old", ""},
+        {"station phone join old", "station: phone: old uses WEP, which this station does not support\n"},
     };
     shell.run("ifconfig vn0 up");
     for (auto &c : cases) {

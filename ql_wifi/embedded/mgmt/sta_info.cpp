@@ -117,8 +117,8 @@ void fill_station_table_for_user(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bo
     report->Num = num;
 }
 
-// Copies the whole report, and ignores the length that the caller declares: existing tools declare the length of their
-// own text.
+// Copies the whole report, whatever length the caller has declared: existing tools declare the length of the text that
+// they have sent.
 int copy_station_table_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with_rx, const char *caller)
 {
     auto *report = os_alloc_zeroed<MAC_TABLE_REPORT>(pAd);

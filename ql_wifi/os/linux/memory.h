@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 
 Status os_alloc_mem(VSMP_ADAPTER *pAd, void **mem, u32 size);         // on failure, *mem is null
-Status os_alloc_mem_suspend(VSMP_ADAPTER *pAd, void **mem, u32 size); // the same, but may sleep
+Status os_alloc_mem_suspend(VSMP_ADAPTER *pAd, void **mem, u32 size); // on failure, *mem is null. May sleep
 void os_free_mem(void *mem);
 void *VsmpOsVmalloc(u32 size);
 void VsmpOsVfree(void *mem);

@@ -155,7 +155,7 @@ int pqt_iBFProfileRead_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     os_format(text, "%03x:%03x", profile, subcarrier);
     LOG(LOG_BF, LOG_TRACE, "%s, str:%s\n", __func__, text);
     const int status = request_bf_report(pAd, BF_REPORT_DATA, subcarrier, SetATETxBfProfileRead, text);
-    if (status == 0)
+    if (status == PQT_STATUS_OK)
         qa.put_bytes(&pAd->rPfmuData, sizeof pAd->rPfmuData);
     return status;
 }

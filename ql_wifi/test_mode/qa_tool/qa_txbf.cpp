@@ -141,7 +141,7 @@ int PQT_TxBfProfileTagRead(VSMP_ADAPTER *pAd, QaCall &qa)
     os_format(text, "%02x:%02x", profile, is_bfer);
     LOG(LOG_BF, LOG_OFF, "%s, val:%x %x, str:%s\n", __func__, profile, is_bfer, text);
     const int status = request_bf_report(pAd, BF_REPORT_TAG, 0, Set_TxBfProfileTagRead, text);
-    if (status == 0)
+    if (status == PQT_STATUS_OK)
         put_bf_report(pAd, qa);
     return status;
 }
@@ -282,8 +282,8 @@ int PQT_TXBFSoundingStop(VSMP_ADAPTER *pAd, QaCall &)
 
 constexpr QA_COMMAND kTxBf[] = {
     {.id = FIRST_TAG, .handle = set_bf_profile_tag, .last = FIRST_TAG + std::size(kTags) - 1},
-    // The commands that read a profile need a test: without a test, the driver prints the firmware's report, but
-    // doesn't store it for the reply.
+    // Outside a test, the driver only prints the firmware's reports, and has nothing to send to the tool. The commands
+    // that read a profile are therefore refused.
     {0x1551, PQT_TxBfProfileTagRead, QA_IN_TEST},
     {0x1552, PQT_StaRecCmmUpdate, QA_IN_TEST},
     {0x1553, PQT_StaRecBfUpdate, QA_IN_TEST},

@@ -155,8 +155,8 @@ TEST_F(Pci, EachSlotHasItsOwnInterruptLine)
     pci_unregister_driver(&driver);
 }
 
-// The card can access memory only while the driver has mapped it, and only in the direction of the mapping. What card
-// and driver write meanwhile is not exchanged before the end of the mapping.
+// The card can access memory only while the driver has mapped it, and only in the direction of the mapping. While
+// memory is mapped, card and driver don't see what the other one writes.
 TEST_F(Pci, CardAccessesOnlyDmaMappedMemory)
 {
     Packet *p = packet_alloc(100);

@@ -75,10 +75,10 @@ MAC_TABLE_ENTRY *reserve_root_ap_entry(VSMP_ADAPTER *pAd, const LinkOrClient &wh
 }
 
 // --- the association request -------------------------------------------------------------------------------------
-// Returns the beamforming role that the request announces, as a value of ETxBfEnCond. With the repeater function off,
-// this is the card's own role. Otherwise the root access point may sound only one repeater client of the card, in place
-// of the client's host. The first client whose host is a station of a BSS with beamforming gets this role, and
-// ClonedStaBfCliIdx stores its index. The client keeps the role if it repeats its request.
+// Returns the beamforming role that the association request announces, as a value of ETxBfEnCond. With the repeater
+// function off, this is the card's own role. With the repeater function on, the root access point may sound only one
+// repeater client: the first whose host is a station of a BSS with beamforming. ClonedStaBfCliIdx stores the index of
+// this client, which keeps its role if it repeats the request.
 u32 reserve_beamforming_role(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;

@@ -446,9 +446,10 @@ void write_edca_sets(MERGE &m, const MERGE_RULE &rule)
     os_fill_mem(moves.to, sizeof moves.to, SET_NONE);
     assign_edca_set_numbers(m, rule.key, moves);
 
-    // True: the lines of the sets are written before the EdcaIdx line.
-    const bool by_lists = !profile_has_key(rule.key, m.from->text[FILE_5G]);
-    const bool any = by_lists ? write_edca_lines(m, moves) : has_edca_sets(m, moves);
+    // If the 5 GHz file has no EdcaIdx line, the APEdca lines of the merged profile precede its EdcaIdx line. Otherwise
+    // they follow this line.
+    const bool sets_come_first = !profile_has_key(rule.key, m.from->text[FILE_5G]);
+    const bool any = sets_come_first ? write_edca_lines(m, moves) : has_edca_sets(m, moves);
     if (!any)
         return;
 
@@ -456,11 +457,12 @@ void write_edca_sets(MERGE &m, const MERGE_RULE &rule)
     for (u32 file : kFiles)
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const u8 set = moves.of_bss[file][i];
-            append_to_line(m, KEY_NAME(m.len && !by_lists ? ";%d" : "%d", set < WMM_SET_NUM ? moves.to[file][set] : 0));
-            append_to_line(m, by_lists ? ";" : "");
+            append_to_line(
+                m, KEY_NAME(m.len && !sets_come_first ? ";%d" : "%d", set < WMM_SET_NUM ? moves.to[file][set] : 0));
+            append_to_line(m, sets_come_first ? ";" : "");
         }
     write_merged_line(m, rule.key);
-    if (!by_lists)
+    if (!sets_come_first)
         write_edca_lines(m, moves);
 }
 

@@ -301,12 +301,15 @@ struct RxRingReader {
 
     // Loads the beginning of the next frame into the cache, if the chip has written the frame. The chip's index can run
     // ahead of the frames. If the cache loaded a buffer too early, the driver would later read the old bytes, because
-    // linux_pci_unmap_single() discards no cache lines on the board's processor.
-    void prefetch_next_frame()
+    // linux_pci_unmap_single() discards no cache lines on the board's processor. Returns word1 of the frame's
+    // descriptor.
+    u32 prefetch_next_frame()
     {
         const RING_CELL &next = head();
-        if (word1(next) & DESC_DMADONE)
+        const u32 word = word1(next);
+        if (word & DESC_DMADONE)
             __builtin_prefetch(next.DmaBuf.AllocVa);
+        return word;
     }
 
     void reset_rx_descriptor(u32 idx, u32 last_sec)
@@ -477,11 +480,13 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
 {
     BhOff guard;
     RxRingReader<RingContent::Frames> reader(pAd);
+    u32 word = 0; // word1 of the next descriptor. Without DESC_DMADONE, the descriptor is read again
     do {
         if (!*pRxPending && !(*pRxPending = reader.read_done_slot_count()))
             return nullptr;
         RING_CELL &cell = reader.head();
-        const u32 word = reader.word1(cell);
+        if (!(word & DESC_DMADONE))
+            word = reader.word1(cell);
         if (!reader.is_single_slot(word) || !reader.fits_buffer(word) || pAd->bPdmaReset || !cell.DmaBuf.AllocPa)
             return take_frame_for_slow_path(pAd, pRxBlk, pRxPending);
 
@@ -497,6 +502,7 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
                 return nullptr;
             }
             reader.return_slots_to_chip(1, pRxPending);
+            word = 0;
             continue;
         }
         const Buffer fresh = reader.alloc_buffer();
@@ -512,8 +518,7 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
         reader.return_slots_to_chip(1, pRxPending);
         if (!pkt)
             return nullptr;
-        if (*pRxPending)
-            reader.prefetch_next_frame();
+        word = *pRxPending ? reader.prefetch_next_frame() : 0;
         if (!rx_try_fast_path(pAd, pkt))
             return fill_rx_blk_from_descriptor(pAd, pRxBlk, pkt, desc);
     } while (--*left && is_rx_fast_path_on(pAd));

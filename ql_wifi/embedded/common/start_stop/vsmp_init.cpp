@@ -38,7 +38,8 @@ static void free_adapter_with_resources(VSMP_ADAPTER *pAd)
 {
     rlmCalCacheDeinit(&pAd->rlmCalCache);
     if (pAd->ApCfg.RepeaterEnable)
-        ignore_failure(AsicSetReptFuncEnable(pAd, FALSE)); // fails, because the firmware has already stopped
+        // Frees the repeater clients. The command to the firmware always fails, because the firmware has stopped.
+        ignore_failure(AsicSetReptFuncEnable(pAd, FALSE));
     os_zero_mem(pAd->QueueBusy, sizeof pAd->QueueBusy);
     VsmpOsStatsFree(&pAd->stats, &pAd->iw_stats);
     if (pAd->HifType == HIF_QL && pAd->OpMode == OPMODE_AP)

@@ -264,7 +264,7 @@ enum : u8 { STATION = 1, ROOT_AP = 2, DAEMON = 4, ANYONE = 7 };
 enum CHECK : u8 {
     NO_CHECK,
     ENROLLEE_NONCE,  // the message contains the nonce that we have sent as enrollee, or zeros
-    REGISTRAR_NONCE, // the same with our nonce as registrar. The WPS window must still be open
+    REGISTRAR_NONCE, // the message contains our nonce as registrar, or zeros. The WPS window must be open
     ANY_NONCE,       // the message contains one of these nonces
     FRAGMENT_LEFT,   // the next fragment of our message was not sent yet
     RELAYED_M6,      // the station has received M6 or M8 of an external registrar

@@ -667,7 +667,7 @@ TEST(ClientLink, ForgedRsnElementsDoNotSwitchOffPmf)
 {
     constexpr u8 rsn = 48;
     constexpr u32 elements_at = 36;
-    // The longest RSN element: it has 59 times the AKM suite for a passphrase.
+    // The longest RSN element: it lists the AKM suite for PSK 59 times.
     air::Bytes longest{1, 0, 0, 0x0F, 0xAC, 4, 1, 0, 0, 0x0F, 0xAC, 4, 59, 0};
     for (u32 i = 0; i < 59; i++)
         longest.insert(longest.end(), {0, 0x0F, 0xAC, 2});
@@ -692,7 +692,7 @@ TEST(ClientLink, ForgedRsnElementsDoNotSwitchOffPmf)
         Station &foreign_sta = testbed.station("stranger");
         foreign_sta.behaviour.dbm = {-20, -20, -20, -20};
         foreign_sta.tuneTo(36);
-        testbed.air.watcher.watches = false; // it would complain of the forged beacons
+        testbed.air.watcher.watches = false; // the watcher would report the forged beacons
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
         for (u32 i = 0; i < 400 && !testbed.waitUntilLinkUp(0); i++, testbed.wait(25))
             foreign_sta.sendRawFrame(forged);

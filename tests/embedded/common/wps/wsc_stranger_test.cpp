@@ -80,7 +80,8 @@ struct Stranger final : air::Supplicant {
     }
     static u8 typeOf(const Bytes &frame) { return frame.size() > 27 ? frame[27] : u8{0}; }
 
-    Bytes answerFrame(WpsPeer &peer, Bytes frame) // answers a frame as often as the stranger wants
+    // Answers the frame, even if the peer has answered it before: a new EAP identifier makes it a new request.
+    Bytes answerFrame(WpsPeer &peer, Bytes frame)
     {
         static u8 identifier;
         if (frame.size() > 5)
@@ -189,7 +190,7 @@ TEST(WpsStranger, AttackReachesNothing)
         const char *what;
         Window window;
         std::vector<u32> steps;
-        u8 last_heard;        // last message of the access point: shows that the attack has come as far as it should
+        u8 last_heard;        // type of the last message from the access point, which shows how far the attack came
         bool is_open = false; // the network has no encryption
     } attacks[] = {
         {"own M2 before M3 replaces the PIN", PIN_WINDOW, {AS_ENROLLEE, ANSWER, M2, ANSWER}, M4},
