@@ -15,6 +15,7 @@ namespace {
 
 constexpr u32 FRAME_LEN_MAX = 16383;
 constexpr u32 CPU_IDX_UPDATE_INTERVAL = 32; // in a long burst, the chip gets its slots back in portions of this size
+static_assert(std::has_single_bit(CPU_IDX_UPDATE_INTERVAL));
 
 struct Buffer {  // a receive buffer
     void *owner; // the page fragment (ring 0) or packet (ring 1) that contains the buffer
@@ -329,7 +330,8 @@ struct RxRingReader {
         ring.RxCpuIdx = last;
         ring.RxSwReadIdx = following;
         *pending -= slots;
-        if (*pending == 0 || following / CPU_IDX_UPDATE_INTERVAL != first / CPU_IDX_UPDATE_INTERVAL) {
+        // The indices differ in one of their higher bits if a portion ends between them.
+        if (*pending == 0 || (following ^ first) >= CPU_IDX_UPDATE_INTERVAL) {
             write_barrier();
             reg_write(pAd, ring.RegCpuIdx, last);
         }
@@ -482,8 +484,11 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
     RxRingReader<RingContent::Frames> reader(pAd);
     u32 word = 0; // word1 of the next descriptor. Without DESC_DMADONE, the descriptor is read again
     do {
-        if (!*pRxPending && !(*pRxPending = reader.read_done_slot_count()))
-            return nullptr;
+        if (!*pRxPending) {
+            if (!(*pRxPending = reader.read_done_slot_count()))
+                return nullptr;
+            word = 0;
+        }
         RING_CELL &cell = reader.head();
         if (!(word & DESC_DMADONE))
             word = reader.word1(cell);
@@ -518,7 +523,8 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
         reader.return_slots_to_chip(1, pRxPending);
         if (!pkt)
             return nullptr;
-        word = *pRxPending ? reader.prefetch_next_frame() : 0;
+        if (*pRxPending)
+            word = reader.prefetch_next_frame();
         if (!rx_try_fast_path(pAd, pkt))
             return fill_rx_blk_from_descriptor(pAd, pRxBlk, pkt, desc);
     } while (--*left && is_rx_fast_path_on(pAd));
