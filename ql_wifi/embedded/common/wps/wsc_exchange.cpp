@@ -218,7 +218,6 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     }
     if (state == WSC_STATE_SENT_M7 && is_wps_state_configured(*wsc)) {
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
-        wsc->WscPinFailed = FALSE;
         return close_wps_window(pAd, wsc);
     }
     if (state == WSC_STATE_SENT_M8 && is_wps_state_configured(*wsc) && has_wep) {

@@ -39,6 +39,7 @@ enum : u8 {
 // higher values.
 enum : u32 {
     WSC_ERR_DECRYPTION = 2,
+    WSC_ERR_PBC_OVERLAP = 12,
     WSC_ERR_NO_CREDENTIAL = 15,
     WSC_ERR_RHASH = 18,
     WSC_ERR_NO_MEMORY = 252,

@@ -132,6 +132,14 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
             return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
+    // The push button admits only one station. A station may have claimed in M1 to use a PIN. M7 proves that it uses
+    // the push button, so it counts as a second station, too.
+    if (step.msg_type == WSC_MSG_M7 && wsc.WscMode == WSC_PBC_MODE) {
+        WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr);
+        WscPBCSessionOverlapCheck(x.pAd);
+        if (x.pAd->WscPBCOverlap)
+            return WSC_ERR_PBC_OVERLAP;
+    }
     if (const u32 error = step.answer ? send_wps_response(x, step.answer, step.op_code) : 0)
         return error;
     set_wsc_status_and_state(&wsc, step.status, step.next);

@@ -221,6 +221,19 @@ TEST(WpsStranger, AttackReachesNothing)
     }
 }
 
+// The user pushes the access point's button, and then that of a phone. Meanwhile, the stranger has used the push
+// button, but claimed to use a PIN. The phone must not be admitted as if it were the only station, so that the user
+// notices.
+TEST(WpsStranger, StationThatClaimsPinCountsForPbcOverlap)
+{
+    StrangerTestbed testbed(PBC_WINDOW);
+    testbed.openWindow();
+    for (const u32 step : {AS_ENROLLEE, ANSWER, ANSWER, ANSWER, ANSWER, NACK})
+        testbed.takeStep(step);
+    EXPECT_EQ(M8, testbed.mind->heard.back());
+    EXPECT_FALSE(testbed.runWpsEnrollee("phone", "").learned);
+}
+
 // The user opens a push button window with two commands. Between them, the stranger sends M2 as a registrar.
 TEST(WpsStranger, PushButtonWindowOpensDespiteM2BetweenCommands)
 {
@@ -253,6 +266,17 @@ TEST(WpsStranger, ExchangeEndsWhenUserChangesPinOrMethod)
         testbed.runSetCommands({"WscGetConf=1"});
         EXPECT_TRUE(testbed.runWpsEnrollee("phone", c.pin).learned);
     }
+}
+
+// The stranger has learned the PIN of a printer from M4 and M6. Later, the user's laptop reads the settings of the
+// network.
+TEST(WpsStranger, DisclosedPinIsRefusedAfterRegistrarHasReadSettings)
+{
+    WpsTestbed testbed;
+    testbed.startWpsPin();
+    testbed.runWpsEnrollee("stranger", WpsTestbed::PIN, 7, 130'000); // the WPS window ends
+    EXPECT_TRUE(testbed.runWpsRegistrar(testbed.accessPointPin(), {}).learned);
+    EXPECT_NE(0, testbed.set("vn0", std::string("WscPinCode=") + WpsTestbed::PIN));
 }
 
 // The user has selected an external registrar. Its M8 for a phone arrives only after the stranger has taken the phone's
