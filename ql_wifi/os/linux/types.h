@@ -24,11 +24,14 @@ constexpr int FALSE = 0;
 // Result of functions that can fail, for example of allocations and of firmware commands. All values except STATUS_OK
 // are failures. If the firmware refuses a command, its own status is the result. The compiler reports callers that drop
 // a Status.
-enum [[nodiscard]] Status : int{
-    STATUS_OK = 0, STATUS_FAIL = 1,
+// clang-format off
+enum [[nodiscard]] Status : int {
+    STATUS_OK = 0,
+    STATUS_FAIL = 1,
     STATUS_NO_RESOURCE = 3, // no memory
     STATUS_INVALID = -1,    // the arguments are invalid, or name a record that doesn't exist
 };
+// clang-format on
 
 // Returns the first error of two steps: "status" if it is an error, and otherwise "next". Used where the second step
 // runs even if the first step has failed.

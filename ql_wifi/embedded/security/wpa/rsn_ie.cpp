@@ -315,7 +315,7 @@ bool WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
     const u32 ciphers =
         element[0] == IE_VENDOR ? bits_of_suites(kWpaCiphers, list, count) : bits_of_suites(kRsnCiphers, list, count);
     peer->PairwiseCipher = ciphers & PAIRWISE_CIPHERS & bss->PairwiseCipher;
-    return peer->PairwiseCipher ? true : false;
+    return peer->PairwiseCipher != 0;
 }
 
 bool WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
@@ -334,12 +334,12 @@ bool WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
     const u8 *const list = WPA_ExtractSuiteFromRSNIE(element, 2u + element[1], RSNIE_AKM_LIST, &count);
     if (element[0] == IE_VENDOR) {
         peer->AuthMode = bits_of_suites(kWpaAkms, list, count) & ~AKM_WPANONE & bss->AuthMode;
-        return peer->AuthMode ? true : false;
+        return peer->AuthMode != 0;
     }
     peer->AuthMode = bits_of_suites(kRsnAkms, list, count) & bss->AuthMode;
     if (has_sha256_akm(list, count))
         peer->PmfCfg.Sha256InUse = 1;
-    return peer->AuthMode ? true : false;
+    return peer->AuthMode != 0;
 }
 
 bool PMF_RsnCapableValidation(const u8 *element, u32 len, u8 mfpc, u8 mfpr, SEC_CONFIG *peer)
