@@ -94,7 +94,7 @@ bool is_for_bss_wps(VSMP_ADAPTER *pAd, const FrameView &frame)
     const MBSS_ENTRY &bss = *entry->pMbss;
     const WSC_CTRL &wsc = bss.WscControl;
     const bool asks = entry->WscCapable || bss.wdev.SecConfig.AuthMode & (AKM_OPEN | AKM_SHARED | AKM_WEPAUTO);
-    return asks && may_begin_wps_exchange(wsc, entry->Addr) && wsc.WscConfMode;
+    return asks && may_begin_wps_exchange(wsc, entry->Addr) && wsc.WscConfMode && is_wps_allowed(wsc);
 }
 
 // True: the sender is the root access point of a client link that is a WPS enrollee.

@@ -74,8 +74,11 @@ void WscGetRegDataPIN(WSC_CTRL *wsc, u32 pin, u8 len)
 
 bool accepts_pbc_registrar(const WSC_CTRL &wsc)
 {
-    return is_pbc_window_open(wsc) &&
-           (is_link(wsc) || (has_external_registrar(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED));
+    if (!is_pbc_window_open(wsc))
+        return false;
+    const bool is_for_station = wsc.pAd->WscPBCStations.Num; // the user has pushed the button of this station
+    return is_link(wsc) ||
+           (has_external_registrar(wsc) && !is_for_station && wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED);
 }
 
 void set_required_registrar_pin(WSC_CTRL *wsc)

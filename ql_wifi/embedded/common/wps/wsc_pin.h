@@ -21,8 +21,9 @@ void generate_own_pin(VSMP_ADAPTER *, WSC_CTRL *); // generates a new PIN of the
 void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
 
 // True: our registrar may configure the interface without the interface's PIN, because the push button was pressed.
-// A BSS only accepts this from an external registrar, and only while the BSS is unconfigured. A registrar on the air
-// could be any device in range, and may read and change the network settings.
+// A BSS only accepts this from an external registrar, only while the BSS is unconfigured, and only if no station has
+// announced that its push button was pressed. A registrar on the air could be any device in range, and may read and
+// change the network settings.
 bool accepts_pbc_registrar(const WSC_CTRL &);
 // Sets the PIN that a registrar has to know: the PIN of the interface, or zeros if the push button is enough.
 void set_required_registrar_pin(WSC_CTRL *);

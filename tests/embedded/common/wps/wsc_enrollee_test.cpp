@@ -390,21 +390,29 @@ TEST(WpsRegistrar, CredentialWithoutEncryptionMakesNetworkOpen)
 }
 
 // An unconfigured network has no settings to protect yet. There an external registrar needs no PIN after a push of the
-// button.
+// button, unless a phone has announced that its own button was pushed.
 TEST(WpsRegistrar, ExternalRegistrarWithoutPinNeedsPushButton)
 {
-    for (const bool is_pushed : {true, false}) {
-        SCOPED_TRACE(is_pushed);
+    const struct {
+        bool is_pushed, phone_waits, succeeds;
+    } cases[] = {{true, false, true}, {false, false, false}, {true, true, false}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
         WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));
         WpsDaemon daemon(testbed, "vn0");
         WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, "",
                        {.ssid = "new", .key = "a new passphrase"});
         testbed.startPushButton();
-        if (!is_pushed)
+        if (!c.is_pushed)
             testbed.runSetCommands({"WscStop"});
+        if (c.phone_waits) {
+            testbed.station("phone").supplicant = std::make_unique<air::WpsSupplicant>("");
+            testbed.station("phone").startJoin("nowhere"); // sends probe requests with a WPS element
+            testbed.wait(1000);
+        }
         EXPECT_EQ(0, daemon.sendRegistrarIdentity());
         daemon.relayWpsMessages(laptop, 1);
-        EXPECT_EQ(is_pushed, laptop.learned.has_value());
+        EXPECT_EQ(c.succeeds, laptop.learned.has_value());
     }
 }
 
