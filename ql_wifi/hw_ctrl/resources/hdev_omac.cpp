@@ -8,7 +8,7 @@
 
 static constexpr u32 LOG_SUB_REPEATER = 2;
 
-// marks the lowest free bit as used and returns its number, or -1
+// Marks the lowest free bit as used. Returns its number, or -1 if no bit is free.
 static int take_free_bit(u32 *bitmap, u32 first, u32 end)
 {
     for (u32 bit = first; bit < end; bit++) {
