@@ -66,7 +66,9 @@ bool forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pk
     if (bss_of(wdev)->NoForwarding)
         return false;
     forward_frame_copy(pAd, wdev, pkt, to->wcid);
-    return to->IsBehindNeighbourAp; // True: the bridge also forwards the frame to the neighbouring access point
+    // True: the bridge also forwards the frame to the neighbouring access point. A station that still sends to us has
+    // not moved: another device has used its address.
+    return to->IsBehindNeighbourAp && to->SilentSeconds;
 }
 
 bool is_sender_authorized(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)

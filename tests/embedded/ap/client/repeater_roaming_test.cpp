@@ -131,12 +131,31 @@ TEST(RepeaterRoaming, StationThatRoamedToAnotherCardIsReachable)
     Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
     phone.leaveSilently();
-    testbed.wait(500);
+    testbed.wait(2500);
     testbed.stack("vn0").receivedMessages();
     testbed.stack("vn0").send(buildEthernetFrame(BROADCAST_ADDRESS, phone.address(), "where is the printer"));
     tablet.sendMessage(phone.address(), "hello");
     testbed.wait(5);
     EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages());
+}
+
+// A device behind the bridge sends a broadcast with the phone's address. It must not receive what the tablet sends to
+// the phone, which is still associated.
+TEST(RepeaterRoaming, ForgedBroadcastDoesNotSendStationsFramesToTheBridge)
+{
+    Testbed testbed;
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
+    ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
+    Stack stack = testbed.stack("vn0");
+    stack.send(buildEthernetFrame(BROADCAST_ADDRESS, phone.address(), "who is there"));
+    for (u32 i = 0; i < 30; i++) {
+        tablet.sendMessage(phone.address(), "photo");
+        phone.sendMessage(tablet.address(), "thanks");
+        testbed.wait(100);
+    }
+    EXPECT_EQ(Texts(30, "photo"), phone.receivedMessages());
+    EXPECT_EQ(Texts{}, stack.receivedMessages());
 }
 
 // A station that disassociates also loses its repeater client. A station that was disconnected by a command once kept
