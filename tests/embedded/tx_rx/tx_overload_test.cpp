@@ -161,7 +161,8 @@ TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
 TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
 {
     using Kind = std::array<u8, 4>; // EtherType, and the first two bytes behind it
-    constexpr Kind file{0x08, 0x00, 0x45, 0}, multicast_stream{0x08, 0x00, 0x45, 0xA0}, log_in{0x88, 0x8E, 2, 2};
+    constexpr Kind file{0x08, 0x00, 0x45, 0}, multicast_stream{0x08, 0x00, 0x45, 0xA0}, log_in{0x88, 0x8E, 2, 2},
+        arp{0x08, 0x06, 0, 1};
     const struct {
         const char *what;
         bool of_stack;
@@ -172,7 +173,9 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
                  {"a film", true, multicast_stream, multicast_stream},
                  {"somebody's backup", false, file, file},
                  {"somebody's film", false, multicast_stream, multicast_stream},
-                 {"somebody who calls it a log-in", false, log_in, multicast_stream}};
+                 {"somebody who calls it a log-in", false, log_in, multicast_stream},
+                 {"a flood of ARP requests", true, arp, file, 60, 5},
+                 {"somebody's ARP requests", false, arp, file, 60, 5}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         OverloadTestbed testbed(1, "");

@@ -207,26 +207,24 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 // Checks a frame whose receiver has more than 64 frames in the chip. True: the receiver gets no token for this frame.
 // - Group frames of a BSS: frames of multicast streams, which bridges flood into the Wi-Fi, get no token. Other group
 //   frames, such as DHCP, mDNS and IPv6 neighbour discovery, may use up to 80 tokens together with the streams, because
-//   a BSS that goes down waits until the chip has sent all of them.
+//   a BSS that goes down waits until the chip has sent all of them. For ARP frames, the limit is 160.
 // - Frames to a station or root access point: the receiver may have half as many frames in the chip as there are tokens
-//   left. For IPv4 frames of priority 4 and above, the limit is four times as high. Frames of at most 300 bytes may
-//   exceed the limit by 64 frames, since voice from the internet mostly has no priority. Without these exceptions, a
-//   voice call would lose frames during a download on the same phone. If short frames had no limit, a flood of them to
-//   one station would use up the tokens of the others. Group frames over a client link belong here, too, because they
-//   are sent to the root access point.
-// - ARP and EAPOL frames always get a token, and a station that is alone on the card has no limit.
+//   left. For ARP, EAPOL and IPv4 frames of priority 4 and above, the limit is four times as high. Frames of at most
+//   300 bytes may exceed the limit by 64 frames, since voice from the internet mostly has no priority. Without these
+//   exceptions, a voice call would lose frames during a download on the same phone. If short frames had no limit, a
+//   flood of them to one station would use up the tokens of the others. Group frames over a client link belong here,
+//   too, because they are sent to the root access point. A station that is alone on the card has no limit.
 [[gnu::noinline]] static bool exceeds_receiver_token_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
     constexpr u32 group_frames_max = 80, short_frame_max_bytes = 300, extra_short_frames = 64;
     constexpr u8 priority4 = 0x80;
     const FrameView frame = linear_data_of(pkt);
     const u16 type = frame.get_be16(12);
-    if (type == ETHER_ARP || type == ETHER_EAPOL)
-        return false;
+    const bool is_arp_or_eapol = type == ETHER_ARP || type == ETHER_EAPOL;
     if (pAd->MacTab.tr_entry[packet_control_block(pkt).wcid].EntryType == ENTRY_CAT_MCAST)
-        return has >= group_frames_max || is_multicast_stream(frame, type);
+        return has >= group_frames_max * (is_arp_or_eapol ? 2 : 1) || is_multicast_stream(frame, type);
     const u32 left = tx_tokens_above_low_mark(pAd->PktTokenCtrl);
-    const bool is_urgent = type == ETHER_IPV4 && frame.byte(15) >= priority4;
+    const bool is_urgent = is_arp_or_eapol || (type == ETHER_IPV4 && frame.byte(15) >= priority4);
     const u32 extra = pkt->len <= short_frame_max_bytes ? extra_short_frames : 0;
     return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2) + extra;
 }
