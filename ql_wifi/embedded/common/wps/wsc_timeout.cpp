@@ -125,7 +125,9 @@ void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_C
         WscUpdatePortCfgTimeout(pAd, wsc);
     } else if (is_station(entry)) {
         entry->WscCapable = FALSE;
-        WscSendEapFail(pAd, wsc, TRUE);
+        // Some stations send EAPOL-Start, but don't want WPS. They stay connected.
+        const bool is_connected = end == BEFORE_START && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
+        WscSendEapFail(pAd, wsc, !is_connected);
     }
     clear_wps_exchange(wsc);
     LOG(LOG_CFG, LOG_TRACE, "WscTimeOutProcess\n");
