@@ -266,6 +266,7 @@ enum CHECK : u8 {
     REGISTRAR_NONCE, // the message contains our nonce as registrar, or zeros. The WPS window must be open
     ANY_NONCE,       // the message contains one of these nonces
     FRAGMENT_LEFT,   // the next fragment of our message was not sent yet
+    NO_RELAYED_M2,   // the station has received no M2 of an external registrar yet
     RELAYED_M6,      // the station has received M6 or M8 of an external registrar
     RELAYED_M8,      // the station has received M8 of an external registrar
 };
@@ -316,7 +317,7 @@ constexpr ROW kMessages[] = {
      in_states(WSC_STATE_SENT_M2D, WSC_STATE_SENT_M1, WSC_STATE_M2D_ACKED)},
     {WSC_MSG_M1, STATION, WSC_PROXY, NO_CHECK, relay_message},
     {WSC_MSG_M2, DAEMON, WSC_PROXY, NO_CHECK, relay_message},
-    {WSC_MSG_M2D, DAEMON, WSC_PROXY, NO_CHECK, relay_message},
+    {WSC_MSG_M2D, DAEMON, WSC_PROXY, NO_RELAYED_M2, relay_message}, // a second registrar may be late
     {WSC_MSG_M3, STATION, WSC_PROXY, NO_CHECK, relay_message},
     {WSC_MSG_M4, DAEMON, WSC_PROXY, NO_CHECK, relay_message},
     {WSC_MSG_M5, STATION, WSC_PROXY, NO_CHECK, relay_message},
@@ -340,6 +341,8 @@ bool passes_check(const RECEIVED_MESSAGE &in, CHECK check)
         return WscCheckNonce(in.body, FALSE, wsc) || WscCheckNonce(in.body, TRUE, wsc);
     case FRAGMENT_LEFT:
         return wsc.WscTxPos < wsc.WscTxBufLen;
+    case NO_RELAYED_M2:
+        return !wsc.RelayedMsgType || wsc.RelayedMsgType == WSC_MSG_M2D;
     case RELAYED_M6:
         return wsc.RelayedMsgType >= WSC_MSG_M6;
     case RELAYED_M8:
@@ -459,6 +462,8 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: pEntry is NULL.\n");
         return;
     }
+    if (in.from_daemon && !is_wps_allowed(*in.wsc))
+        return;
     if (disturbs_external_registrar_exchange(in))
         return;
     if (disturbs_station_exchange(in)) {

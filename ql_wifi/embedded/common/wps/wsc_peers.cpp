@@ -96,6 +96,13 @@ void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac)
     insert_or_renew_wps_peer(pAd->WscPBCStations, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
 }
 
+bool has_pbc_station(VSMP_ADAPTER *pAd)
+{
+    const BhOff off;
+    remove_expired_peers(pAd->WscPBCStations, PBC_EXPIRY_TICKS);
+    return pAd->WscPBCStations.Num;
+}
+
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *pAd)
 {
     const BhOff off;

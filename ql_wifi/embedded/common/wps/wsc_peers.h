@@ -23,6 +23,8 @@ bool WscApShowPeerList(VSMP_ADAPTER *, char *);
 
 // Adds a station whose push button was pressed to WscPBCStations, or renews its time.
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac);
+// True: a station has requested WPS by push button in the last two minutes.
+bool has_pbc_station(VSMP_ADAPTER *);
 // Sets WscPBCOverlap if two or more stations have requested WPS by push button in the last two minutes. Otherwise
 // clears it.
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);

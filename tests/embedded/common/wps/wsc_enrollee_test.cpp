@@ -278,6 +278,32 @@ TEST(WpsEnrollee, StationWithWpsElementAndKeyGetsHandshake)
     EXPECT_TRUE(testbed.runWpsEnrollee("phone", "").learned) << "and one that comes for a setup still gets that";
 }
 
+// Devices with 802.1X software send EAPOL-Start in any network, and don't answer the access point's request for their
+// identity. They must stay connected, also if they send a WPS element.
+TEST(WpsEnrollee, EapolStartOfStationWithoutWpsDoesNotDisconnectIt)
+{
+    for (const char *key : {"", "open sesame"})
+        for (const Bytes &elements : {Bytes{}, WPS_REQUEST_ELEMENT}) {
+            WpsTestbed testbed(*key ? WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=2\n")
+                                    : "SSID=ci\nWscConfMode=7\nWscConfStatus=2\n");
+            Station &laptop = testbed.station("laptop");
+            laptop.behaviour.more_elements = elements;
+            if (*key)
+                laptop.supplicant = std::make_unique<air::Passphrase>(key);
+            testbed.air.tap = [&](const air::Frame &frame) {
+                if (frame.kind() == air::ASSOCIATION_RESPONSE)
+                    testbed.air.scheduleAction(&testbed, 100, [&laptop] {
+                        laptop.send(air::buildEthernetFrame(laptop.accessPoint(), laptop.address(), air::EAPOL,
+                                                            parseHex("01 01 00 00")));
+                    });
+            };
+            EXPECT_TRUE(laptop.join("ci"));
+            testbed.wait(10'000);
+            EXPECT_TRUE(laptop.joined()) << key << ", bytes of elements: " << elements.size();
+            testbed.air.tap = nullptr;
+        }
+}
+
 // Printers always send a WPS element. In a network without encryption, a printer must get group frames even if it is
 // the only station. Otherwise it would get no address by DHCP.
 TEST(WpsEnrollee, StationWithWpsElementGetsGroupFramesInOpenNetwork)
@@ -325,13 +351,25 @@ TEST(WpsRegistrar, RegistrarWithoutPinIsRefusedDespitePushButton)
         SCOPED_TRACE(status);
         WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=" + std::string(status) + "\n"));
         // zeros are the device password of the push button
-        for (const char *zeros : {"00000000", "0000"})
-            EXPECT_NE(0, testbed.set("vn0", std::string("WscVendorPinCode=") + zeros));
+        for (const char *refused : {"00000000", "0000", "5555-1007"})
+            EXPECT_NE(0, testbed.set("vn0", std::string("WscVendorPinCode=") + refused));
         testbed.startPushButton();
         EXPECT_FALSE(testbed.runWpsRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
         testbed.wait(3000);
         EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
     }
+}
+
+// A hidden network has no WPS, neither on the air nor for a registrar on the LAN that knows the PIN.
+TEST(WpsRegistrar, LanRegistrarGetsNoSettingsOfHiddenNetwork)
+{
+    WpsTestbed testbed;
+    testbed.runSetCommands({"HideSSID=1", "WscConfMode=7"});
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
+    EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+    daemon.relayWpsMessages(laptop, 1);
+    EXPECT_FALSE(laptop.learned);
 }
 
 // In M1 the access point requests its PIN from a registrar. It must do so during a push-button window, and after a

@@ -422,3 +422,35 @@ TEST_F(WpsExchange, ExternalRegistrarAdmitsEnrollee)
         station("phone").leave();
     }
 }
+
+// Two registrars on the LAN receive M1 of the phone. The second one refuses it only after the first one has sent M6.
+// The phone must still get M8.
+TEST_F(WpsExchange, LateRefusalOfSecondRegistrarDoesNotEndExchange)
+{
+    Bytes m7;
+    air.tap = [&m7](const air::Frame &frame) {
+        const Bytes head = parseHex("10 4A 00 01 10 10 22 00 01 0B");
+        if (const auto found = std::ranges::search(frame.bytes, head); !found.empty())
+            m7.assign(found.begin(), frame.bytes.end());
+    };
+    WpsDaemon daemon(*this, "vn0");
+    WpsPeer laptop(Role::Registrar, WpsPeer::Place::Station, PIN, {.ssid = "ci", .key = "open sesame"});
+    laptop.quirks.silent_from = 8;
+    auto setup = std::make_unique<air::WpsSupplicant>(PIN);
+    const WpsPeer &phone = setup->partner;
+    station("phone").supplicant = std::move(setup);
+    station("phone").startJoin("ci");
+    wait(1000);
+    daemon.relayWpsMessages(laptop);
+    ASSERT_FALSE(m7.empty());
+    const Bytes m2d = parseHex("10 4A 00 01 10 10 22 00 01 06 10 1A 00 10") + Bytes(16, 0x11) +
+                      parseHex("10 39 00 10") + Bytes(16, 0x22);
+    EXPECT_EQ(0, daemon.sendMessage(m2d, 0, 2));
+    wait(100);
+    laptop.quirks.silent_from = 99;
+    const Bytes m8 = laptop.forgeMessage(12, m7);
+    EXPECT_EQ(0, daemon.sendMessage(Bytes(m8.begin() + 18, m8.end())));
+    wait(200);
+    EXPECT_TRUE(phone.finished);
+    air.tap = nullptr;
+}

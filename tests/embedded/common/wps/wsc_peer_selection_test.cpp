@@ -324,6 +324,24 @@ TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
     }
 }
 
+// A phone that searched for a registrar by push button reserves the access point's button for two minutes, not longer.
+TEST(WpsPeerSelection, ExternalRegistrarMayUsePushButtonTwoMinutesAfterPhone)
+{
+    WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));
+    Station &phone = testbed.station("phone");
+    phone.supplicant = std::make_unique<air::WpsSupplicant>("");
+    phone.startJoin("nowhere");
+    testbed.wait(3000);
+    phone.tuneTo(0);
+    testbed.wait(180'000);
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, "", {.ssid = "new", .key = "a new passphrase"});
+    testbed.startPushButton();
+    EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+    daemon.relayWpsMessages(laptop, 1);
+    EXPECT_TRUE(laptop.learned);
+}
+
 // --- what beacons announce during a WPS window -----------------------------------------------------------------------
 // Stations look for a beacon that announces an active registrar, by push button or PIN. The beacon must do so until the
 // WPS window closes, whatever other devices do.
