@@ -95,7 +95,8 @@ void ApCliPeerAuthRspAtSeq2Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI AUTH - PeerAuthSanity() sanity check fail\n");
         return;
     }
-    if (!is_from_root_ap(who, auth.Addr2) || auth.Seq != 2)
+    // A response that accepts another algorithm than we asked for contains no challenge text.
+    if (!is_from_root_ap(who, auth.Addr2) || auth.Seq != 2 || (!auth.Status && auth.Alg != who.link->MlmeAux.Alg))
         return;
     LOG(LOG_CLIENT, LOG_TRACE,
         who.client ? "AUTH - Repeater Cli Receive AUTH_RSP seq#2 to me (Alg=%d, Status=%d)\n"

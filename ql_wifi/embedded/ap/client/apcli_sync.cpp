@@ -590,6 +590,8 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - receive desired PROBE_RSP at JoinWaitProbeRsp... Channel = %d\n", list.Channel);
     const bool has_wanted_bssid = wanted_network(link).bssid;
+    if (has_wanted_bssid && list.Channel != link.wdev.channel) // received from a neighbouring channel: a scan finds it
+        return;
     if (!has_wanted_bssid) {
         const s32 level = strongest_rssi(pAd, Elem);
         if (!is_best_root_ap(link, list, level))

@@ -6,6 +6,7 @@
 #include "platform/chip/firmware.h"
 
 #include <algorithm>
+#include <map>
 
 using namespace air;
 using Pmf = Network::Pmf;
@@ -94,6 +95,33 @@ TEST(LinkScan, OnlyTheConfiguredBssidIsJoined)
         EXPECT_FALSE(loud.client(testbed.up.address())) << more;
         testbed.root.silent = false;
     }
+}
+
+// The root access point has moved from channel 6 to channel 7, and its responses are received on both channels.
+TEST(LinkScan, FindsConfiguredBssidOnTheNextChannel)
+{
+    RootApTestbed testbed(KNOWN, 6, "ApCliBssid=02:00:00:00:00:09\n");
+    ASSERT_TRUE(testbed.join());
+    ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=3"));
+    ASSERT_TRUE(testbed.waitUntilLinkUp(20'000));
+    testbed.air.watcher.watches = false;
+    const std::map<u8, Station *> receives_on{{6, &testbed.station("copy 7")}, {7, &testbed.station("copy 6")}};
+    receives_on.at(6)->tuneTo(7), receives_on.at(7)->tuneTo(6);
+    testbed.air.tap = [&](const Frame &frame) {
+        const bool is_copied = frame.channel == 6 ? frame.kind() == PROBE_REQUEST
+                                                  : frame.channel == 7 && frame.address(2) == ROOT &&
+                                                        (frame.kind() == BEACON || frame.kind() == PROBE_RESPONSE);
+        if (is_copied)
+            testbed.air.scheduleAction(&testbed, 20, [copy = receives_on.at(frame.channel), bytes = frame.bytes] {
+                copy->sendRawFrame(bytes);
+            });
+    };
+    testbed.root.scheduleChannelSwitch(7, 0, false);
+    testbed.root.removeAllClients();
+    testbed.wait(10'000);
+    EXPECT_TRUE(testbed.waitUntilLinkUp(120'000));
+    testbed.air.tap = nullptr;
+    testbed.air.cancelActions(&testbed);
 }
 
 // The 2.4 GHz link scans its channels one by one, with pauses (partial scan). Meanwhile, commands for 5 GHz are refused
@@ -372,6 +400,26 @@ TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
         testbed.wait(50);
         EXPECT_EQ(Texts{}, attacker.receivedMessages()) << key;
     }
+}
+
+// A forged response accepts "open system", although the link asked for a shared key. It contains no challenge text, so
+// the link must not answer it. The answer once contained 128 bytes of the kernel's stack.
+TEST(LinkSecurity, ResponseWithoutChallengeIsIgnored)
+{
+    RootApTestbed testbed({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}, .wep_shared = true}, 6);
+    testbed.air.watcher.watches = false;
+    u32 answers = 0;
+    testbed.air.fate = [&answers](const Frame &frame) {
+        auto &bytes = const_cast<Frame &>(frame).bytes;
+        if (frame.kind() == AUTHENTICATION && frame.address(2) == ROOT)
+            bytes.resize(30), bytes[24] = 0;
+        answers += frame.kind() == AUTHENTICATION && frame.flags() & PROTECTED;
+        return Fate::Arrives;
+    };
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    testbed.wait(10'000);
+    EXPECT_EQ(0u, answers);
+    testbed.air.fate = nullptr;
 }
 
 // A link with a passphrase never joins an open access point, even if its other security settings are missing or wrong.

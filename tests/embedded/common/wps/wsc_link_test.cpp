@@ -60,6 +60,24 @@ TEST(WpsLink, PushButtonFindsAndJoinsNetwork)
     }
 }
 
+// The first attempt fails. After the second one, the link joins the router that has sent the settings, and not a weaker
+// access point of the same network.
+TEST(WpsLink, LinkJoinsStrongestAccessPointAfterFailedAttempt)
+{
+    WpsLinkTestbed testbed("");
+    air::RootAp far(testbed.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "next door", .passphrase = "open sesame"}, -85);
+    testbed.partner.quirks.silent_from = 4;
+    for (const char *command : {"WscMode=2", "WscGetConf=1"})
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    testbed.wait(25'000);
+    testbed.partner.quirks.silent_from = 99;
+    for (u32 s = 0; s < 90 && !testbed.partner.finished; s++)
+        testbed.wait(1000);
+    EXPECT_TRUE(testbed.partner.finished);
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
+    testbed.expectTrafficBothWays();
+}
+
 // The BSS has its secondary channel below the primary channel, the root access point above. With the link, the whole
 // band changes to the secondary channel above, and beacons of the BSS must announce this.
 TEST(WpsLink, BandAdoptsSecondaryChannelOfRootAp)
