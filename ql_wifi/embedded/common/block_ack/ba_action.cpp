@@ -37,8 +37,8 @@ enum : u16 { ACCEPTED = 0, FAILED = 1, DECLINED = 37, INVALID_PARAMETERS = 38 };
 enum : u16 { BA_PARAM_AMSDU = 0x1, BA_PARAM_IMMEDIATE = 0x2 };
 u16 ba_parameters(bool amsdu, u8 tid, u8 window) { return u16(amsdu | BA_PARAM_IMMEDIATE | tid << 2 | window << 6); }
 u8 tid_of_ba_parameters(u16 ba_params) { return ba_params >> 2 & 0xF; }
-// Returns the window size. The field has ten bits, but the chip supports only eight.
-u8 window_of_ba_parameters(u16 ba_params) { return u8(ba_params >> 6); }
+// Returns the window size, at most 255: the field has ten bits, but the chip supports only eight.
+u8 window_of_ba_parameters(u16 ba_params) { return u8(std::min(ba_params >> 6, 0xFF)); }
 
 // Bodies of the block-ack action frames, without the bytes for category and action.
 struct AddbaRequest {

@@ -220,7 +220,7 @@ bool VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *wsc)
     const u8 len = std::strlen(text) == 4 ? 4 : 8;
     // PIN 0 is refused. WPS uses it for the push button, so a station could join without knowing a PIN.
     const bool stands_for_button = pin == 0;
-    if (digits == 0 || digits > 8 || stands_for_button || (len == 8 && !ValidateChecksum(pin))) {
+    if (digits == 0 || digits > 8 || text[digits] || stands_for_button || (len == 8 && !ValidateChecksum(pin))) {
         LOG(LOG_CFG, LOG_ERROR, "%s(): the PIN is invalid\n", __func__);
         return false;
     }

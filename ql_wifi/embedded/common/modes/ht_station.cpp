@@ -225,6 +225,7 @@ void dot11_vht_mcs_to_internal_mcs(VSMP_ADAPTER *, const WDEV *wdev, const VHT_C
     // Highest MCS for each width (BW_*) and number of streams.
     constexpr u8 limits[4][4] = {{8, 8, 9, 8}, {9, 9, 9, 9}, {9, 9, 9, 9}, {9, 9, 8, 9}};
     const u16 map = peer->RxMcsMap;
+    rate->MCS = 0; // replaces the HT MCS also if the map is empty
     for (u32 streams = 1; streams <= 4 && streams <= wlan_config_get_tx_stream(wdev); streams++) {
         const u8 code = map >> 2 * (streams - 1) & 3;
         if (code == 3)

@@ -283,6 +283,17 @@ TEST(Association, LostDeauthIsRetriedWhileOtherRadioIsSilent)
     EXPECT_EQ(Station::State::Away, phone.state());
 }
 
+// The station's VHT element lists no rates. The firmware refuses a record with an HT rate in VHT mode.
+TEST(Association, StationWithoutVhtRatesGetsValidRecord)
+{
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
+    for (const u32 rates_at : {4, 5, 8, 9})
+        phone.behaviour.vht[rates_at] = 0xFF;
+    EXPECT_TRUE(phone.join("ci"));
+}
+
 TEST(Association, FailsWhenFirmwareRefusesStation)
 {
     Testbed testbed;
