@@ -278,7 +278,7 @@ constexpr PRIV_CMD_ENTRY kShow[] = {
     {"mbss", Show_MbssInfo_Display_Proc},
     {"pdmainfo", ShowPDMAProc},
     {"pwrinfo", show_pwr_info},
-    {"bbpinfo", ShowBBPInfo},
+    {"bbpinfo", ShowBBPInfo, CMD_FOR_ANY, CMD_NEEDS_ADMIN},
     {"rfinfo", ShowRFInfo},
     {"wfintcnt", ShowWifiInterruptCntProc},
 };
