@@ -12,7 +12,7 @@ struct BoardOptions {
     int cards = 1;
     int debug = -1; // DebugLevel of the driver; -1: the driver's default
     u64 seed = 1;   // seed of the kernel's random numbers; 0: random bytes of the machine
-    // True: interrupts and softirqs also come at other moments that a real CPU allows, chosen by the seed
+    // True: interrupts and softirqs also run at random moments (by the seed), wherever a real CPU allows them
     bool shuffle = false;
     bool load_driver = true;
     std::function<void(std::string_view)> console;

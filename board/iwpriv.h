@@ -1,4 +1,4 @@
-// Runs a driver's private commands, as the program iwpriv does on a router. The driver reports their names.
+// Lists and runs a driver's private commands, as the program iwpriv does on a router.
 #pragma once
 
 #include "platform/kernel/world.h"

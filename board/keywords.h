@@ -15,11 +15,10 @@ using Keywords = std::vector<Keyword>; // sorted by name
 
 Keywords driver_keywords(const std::string &command); // returns nothing for commands other than "set" and "show"
 
-// True: a line for "set" only requests information. The driver's log lines then are the answer, and not a report of its
-// steps.
+// True: this line for "set" requests information instead of changing a setting. The driver answers in its log.
 bool is_query_command(const std::string &line);
 
-// True: the driver wrote this line for its configuration, not for an event such as a station's deauthentication.
+// True: the log line is about the driver's configuration, not about an event such as a station's deauthentication.
 bool is_configuration_log(const kern::LogLine &);
 
 // Returns the names in columns, for a terminal with 80 characters in a line.

@@ -67,7 +67,7 @@ std::string reason(int error)
     return text == texts.end() ? "error " + std::to_string(error) : text->second;
 }
 
-// Returns the names that may have been meant, or `list`, a hint where all names are listed.
+// Returns a hint for a mistyped name: the most similar names or, if there are none, `list`.
 std::string meant(const std::vector<std::string> &names, const std::string &mistyped, const std::string &list)
 {
     std::string text;
@@ -138,13 +138,13 @@ void Shell::run(const std::string &line)
     }
     if (words.size() - 1 < command->least || words.size() - 1 > command->most) {
         wrongUse(words[0]);
-        // The commands "station" and "neighbour" accept names and passphrases, which may contain blanks.
+        // Suggests quotes for "station" and "neighbour", whose names and passphrases may contain blanks.
         if (command->most > 2 && words.size() - 1 > command->most)
             fail("quote what has blanks in it, as in 'open sesame'");
         return;
     }
     (this->*command->run)(words);
-    kernel.run(1000); // 1 ms, in which the command's process ends and the threads run that it has woken
+    kernel.run(1000); // 1 ms, in which the threads run that the command has woken
     out << std::flush;
 }
 
@@ -449,8 +449,8 @@ void Shell::ping(air::Station &station)
     out << device << " answered " << station.name() << " after " << (now_us() - start) / 1000.0 << " ms\n";
 }
 
-// Forwards frames between the network devices that are up, as a router does. A frame that one device received for
-// others is sent by all the other devices. EAPOL frames are not forwarded.
+// Bridges the network devices that are up: all other devices send a received frame, unless the frame is addressed to
+// the router or is an EAPOL frame.
 void Shell::bridge()
 {
     std::vector<std::string> up;

@@ -72,7 +72,7 @@ void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable
 void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     cfg.BandIdx &= 1;
-    const CHANNEL_SWITCH_CFG &last = pAd->LastSwitch[cfg.BandIdx]; // describes this switch as soon as it is accepted
+    const CHANNEL_SWITCH_CFG &last = pAd->LastSwitch[cfg.BandIdx]; // switch_channel() updates this record on success
     // Without the lock, two switches at once could leave the firmware and the MAC register on different channels, or
     // leave the beacons on during a scan.
     down(pAd->SwitchLock);
@@ -80,8 +80,7 @@ void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     WDEV *bss = cfg.bScan != last.bScan ? first_open_bss(pAd, cfg.BandIdx) : nullptr;
     if (bss && cfg.bScan)
         AsicDisableBcnSntReq(pAd, bss);
-    // Waits until all queued requests have run, also those that stop the beacons of a BSS that has just closed. If the
-    // wait fails, the scan begins nevertheless.
+    // Waits until the queued requests have stopped the band's beacons. If the wait fails, the scan begins nevertheless.
     if (cfg.bScan && !last.bScan)
         ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     switch_channel(pAd, cfg);

@@ -46,8 +46,8 @@ constexpr DefaultImage kDefaultImages[] = {
     {QL5290_E2PImage3_ePAeLNA.data(), "Use 3rd ePAeLNA default bin.", "/etc/wlan/QL5290E_EEPROM3.bin"},
 };
 
-// Offsets of the factory calibration in the EEPROM image. A chip was calibrated in the factory if no byte of
-// kNeverBlank is 0 in its eFuse.
+// Offsets of the factory calibration, both in the EEPROM image and in the eFuse. If the eFuse contains a 0 at one of
+// the first 70 offsets (kNeverBlank), the chip was not calibrated in the factory.
 constexpr u16 kCalFreeOffsets[] = {
     0x53,  0x54,  0x55,  0x56,  0x57,  0x5C,  0x5D,  0x62,  0x63,  0x68,  0x69,  0x6E,  0x6F,  0x73,
     0x74,  0x78,  0x79,  0x82,  0x83,  0x87,  0x88,  0x8C,  0x8D,  0x91,  0x92,  0x96,  0x97,  0x9B,
@@ -327,8 +327,8 @@ void ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)
 }
 
 // Checks every 25 s whether the heartbeat counters of both processors still change. A processor whose counter is
-// unchanged in two checks in a row has stopped. The command thread then prints the firmware's logs, because this has to
-// wait for the chip. The check itself only reads registers, because it runs in the 100 ms tick.
+// unchanged in two checks in a row has stopped. The command thread then prints the firmware's logs: this function runs
+// in the 100 ms tick, and must not wait for the chip.
 void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
 {
     HEART_BEAT &beat = pAd->HeartBeat;

@@ -65,8 +65,8 @@ constexpr u32 false_alarms(u16 detected, u16 packets) { return detected > packet
 
 struct Receiver {
     s32 lowest;                // the lowest threshold, which is also the default
-    s32 jump;                  // threshold that the first increase sets, if "bound" is higher
-    bool continues_after_jump; // true: the first increase sets "jump" + 2 instead, if "bound" allows it
+    s32 jump;                  // the first increase goes to this threshold at once, if "bound" is higher
+    bool continues_after_jump; // true: the first increase then also adds the usual step of 2
     u32 alarms, up, low;
     s32 bound; // highest threshold: the lower of a fixed maximum and of the limit for the weakest station
 };

@@ -159,11 +159,9 @@ static void update_greenap(VSMP_ADAPTER *pAd)
         greenap_check_peer_connection_status(pAd, 1, FALSE, pAd->GreenAp.greenap_allow);
 }
 
-// Silences the 5 GHz band if its radio is on a channel with radar detection, and restarts the band in the next second.
-// Called when the band has restarted, but the firmware has refused to leave this channel or to narrow it. No CAC is
-// valid there any more: radar has closed the channel, the CAC was still running, or the detectors stopped with the
-// band. In RD_SILENCE_MODE, the driver also leaves the keys of the disconnected stations in the chip, which may still
-// hold data for them since the radar report.
+// Called when the firmware has refused a new channel or width. If the radio is still on a channel with radar
+// detection, silences the 5 GHz band, and restarts it in the next second: no CAC is valid there any more.
+// RD_SILENCE_MODE also keeps the keys of disconnected stations in the chip, which may still hold frames for them.
 static void silence_5g_on_radar_channel(VSMP_ADAPTER *pAd)
 {
     if (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || !is_5g_radio_on_radar_channel(pAd))
@@ -338,8 +336,8 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-// Clears RestartWanted if the firmware refused the channel for one BSS of the band, but accepted it for a later one. If
-// radar was detected during the start, the band has to restart again, and RestartWanted stays set.
+// Cancels the requested restart if the 5 GHz radio is on its channel after all: the firmware may refuse the channel for
+// one BSS, and accept it for the next. After radar, the restart is still needed.
 static void withdraw_restart_if_5g_is_tuned(VSMP_ADAPTER *pAd)
 {
     if (is_5g_radio_tuned(pAd) && !DfsIsClass2DeauthDisable(pAd))
@@ -351,8 +349,8 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     if (ate_running(pAd)) // the factory test starts all bands when it ends
         return;
     if (pAd->CommonCfg.dbdc_mode && rf == (RF_CAP_2G | RF_CAP_5G)) {
-        // 5 GHz starts first. Otherwise its client links would search for their root access points during the scan for
-        // neighbouring networks on 2.4 GHz, when no radar detector is on yet.
+        // 5 GHz starts first, to switch its radar detectors on. The start of 2.4 GHz includes a scan, during which the
+        // client links on 5 GHz already search for their root access points.
         APStartUpByRf(pAd, RF_CAP_5G);
         return APStartUpByRf(pAd, RF_CAP_2G);
     }
@@ -362,7 +360,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     AsicDisableSync(pAd, 0);
     apply_common_mac_settings(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
-        // A BSS with modes of both bands may have started with the other band.
+        // Skips BSSs that have already started, such as a BSS with modes of both bands.
         if (!has_phy_mode_on_band(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
             mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || is_band_unavailable(pAd, mbss.wdev) ||
             is_about_to_switch_channel(pAd, &mbss.wdev))
@@ -450,8 +448,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
             disconnect_stations_and_exit_greenap(pAd, &mbss.wdev);
     // Beacons are still sent during this wait: they wake sleeping stations, which then fetch their frames.
     wait_for_tx_of_closing_wdevs(pAd, interface_mask_of_band(pAd, rf));
-    // Runs all queued commands now. If this stop is itself a command of the queue, the other commands wait until it
-    // ends.
+    // Runs all queued commands now, unless this stop is itself one of them.
     if (!is_current(pAd->CmdQ.task))
         CMDHandler(pAd);
     AsicSetPreTbtt(pAd, FALSE, 0);
@@ -488,9 +485,8 @@ void APStartUp(VSMP_ADAPTER *pAd)
     log_main_bssid(pAd, __func__);
 }
 
-// Waits until a running restart has ended, 10 s at most, and clears fVSMP_ADAPTER_MLME_INITIALIZED. Without the wait,
-// the restart would start the BSSs again that are stopped here, and set the flag again at its end. The command thread
-// does not wait, because it runs such restarts itself.
+// Waits up to 10 s until a running restart has ended: it would start the stopped BSSs again. The command thread does
+// not wait, because it runs the restarts itself. Clearing fVSMP_ADAPTER_MLME_INITIALIZED blocks further restarts.
 static void wait_for_and_block_restarts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 10'000;

@@ -33,8 +33,8 @@ bool is_on_other_bss(const MAC_TABLE_ENTRY *, const u8 *bssid);
 // True: the frame's sender has no station entry on the BSS to which the frame was sent. A station gets its entry when
 // it authenticates, before it is associated.
 bool sender_has_no_entry_on_bss(VSMP_ADAPTER *, const RX_BLK *);
-// Returns true if the sender is not associated. The sender then gets a deauthentication or disassociation frame. While
-// radar has stopped the 5 GHz BSSs, they send no such deauthentication.
+// Returns true if the sender is not associated, and sends it a deauthentication or disassociation frame. A 5 GHz BSS
+// that radar has stopped sends no deauthentication.
 bool APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);
 // Counts a frame that could not be decrypted. A wrong TKIP MIC can start countermeasures.
 void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);

@@ -164,7 +164,7 @@ void vsmp_ap_init(VSMP_ADAPTER *pAd)
     APOneShotSettingInitialize(pAd);
     LOG(LOG_SEC, LOG_TRACE, "apstart up %pM\n", addr);
     APStartUpForMain(pAd);
-    ignore_failure(MlmeRadioOn(pAd, &pAd->ApCfg.MBSSID[0].wdev)); // logs a failure of both attempts
+    ignore_failure(MlmeRadioOn(pAd, &pAd->ApCfg.MBSSID[0].wdev)); // MlmeRadioOn() tries twice, and logs a failure
     VsmpOSNetDevAddrSet(pAd, pAd->net_dev, addr);
     if (pAd->chipCap.hif_type == HIF_QL) {
         enable_interrupts(pAd);

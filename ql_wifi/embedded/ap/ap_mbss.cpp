@@ -32,7 +32,7 @@ static NetDevice *create_bss_net_device(VSMP_ADAPTER *pAd, u8 idx)
     }
     char name[32];
     os_format(name, "%s", prefix);
-    // If the second profile has a name prefix of its own, its BSSs get this prefix, and an index from 0 on.
+    // The BSSs of the 2.4 GHz profile may have their own name prefix. Their devices are then numbered from 0 on.
     multi_profile_devname_req(pAd, name, &idx);
     return VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, idx, sizeof(NET_DEV_PRIV), name);
 }
@@ -114,10 +114,9 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
 }
 
 // --- start and stop of one BSS --------------------------------------------------------------------------------------
-// True: the device would now belong to another BSS than before. The BSSs of the 5 GHz profile come first. Their number
-// has changed since the devices were created, so the BSSs behind them have other indexes now, and would get other
-// devices. Such a device must not be used: it is still in its old bridge, and could connect a guest network to the home
-// network.
+// True: the device must not be used, because it would now serve another BSS than before. The number of BSSs in the
+// 5 GHz profile has changed, and with it the indexes of all following BSSs. The device is still in its old bridge, and
+// could connect a guest network to the home network.
 static bool is_mapped_to_other_bss(const VSMP_ADAPTER *pAd, s32 idx)
 {
     const u8 before = pAd->ApCfg.MbssNumOf5GProfile, now = multi_profile_get_pf1_num(pAd);

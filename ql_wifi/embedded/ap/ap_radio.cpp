@@ -30,8 +30,8 @@ static u8 max_allowed_bandwidth(const CHANNEL_ENTRY &entry)
     return entry.Flags & CHANNEL_40M_CAP ? BW_40 : BW_20;
 }
 
-// Returns the greatest width (BW_*) at which the region allows the block around this channel, and no channel of the
-// block is in its non-occupancy period.
+// Returns the greatest channel width (BW_*) that the region allows, and that includes no channel in its non-occupancy
+// period.
 static u8 max_available_bandwidth(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
 {
     u8 bw = max_allowed_bandwidth(entry);
@@ -40,9 +40,8 @@ static u8 max_available_bandwidth(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &
     return bw;
 }
 
-// True: the second segment of 80+80 MHz can be used. A setting or a root access point has chosen this segment, so it is
-// checked here: it must differ from the first segment, belong to the region's channels, and not be in a non-occupancy
-// period.
+// True: the second segment of 80+80 MHz differs from the first segment, is allowed in the region, and is not in a
+// non-occupancy period.
 static bool may_use_second_segment(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 centre2 = pAd->CommonCfg.vht_cent_ch2, second = u8(centre2 - 2);
@@ -190,8 +189,8 @@ void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
         update_ht_bw_and_secondary_channels(pAd, rf, channel);
 }
 
-// Clears pending interrupts of the chip and enables its interrupts. Does nothing if they are enabled already, as after
-// the firmware's start: a pending interrupt may then announce an answer of the firmware, and must not be cleared.
+// Clears pending interrupts, then enables the chip's interrupts. If these are already enabled, does nothing: a pending
+// interrupt may announce an answer of the firmware.
 void enable_interrupts(VSMP_ADAPTER *pAd)
 {
     IrqOff off;

@@ -30,10 +30,9 @@ void count_received_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const
 
 // --- forwarding from station to station -----------------------------------------------------------------------------
 
-// Sends a copy of a station's frame to another station, or to all stations. The copy is dropped while a channel switch
-// pauses transmission, or while more than 1,000 frames wait in the fast path. Without this limit, nothing would slow
-// down stations that send each other more than the channel can carry, and the 802.1X authentication of another station
-// would wait too long behind their frames.
+// Sends a copy of a station's frame to another station, or to all stations. Drops the copy while a channel switch
+// pauses transmission, or while more than 1,000 frames wait in the fast path. With more frames, the 802.1X
+// authentication of another station would wait too long.
 void forward_frame_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 max_waiting = 1000;
@@ -106,10 +105,8 @@ bool APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 
 // --- checking the sender --------------------------------------------------------------------------------------------
 
-// True: the entry belongs to a station of another BSS than "bssid". The callers have received a frame to "bssid" that
-// has the station's address as sender. Either the station has moved to this BSS, or another device has joined there
-// with the station's address. The sender is then deauthenticated, so that it joins again. Otherwise it would get no
-// data any more.
+// Called for a frame that was sent to "bssid" from the station's address. If true, the station has moved from another
+// BSS, or another device uses its address. The sender is then deauthenticated, so that it joins again.
 bool is_on_other_bss(const MAC_TABLE_ENTRY *entry, const u8 *bssid)
 {
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->wdev && !same_address(entry->wdev->bssid, bssid);

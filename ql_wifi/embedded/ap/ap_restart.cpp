@@ -30,7 +30,7 @@ static bool is_band_off_or_switching(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // Ends a scan. If the radio has not returned to the operating channel, tunes it back, and gives the chip 10 ms to send
-// the frames that wait for this channel. The caller then stops BSSs, and the keys of their stations are deleted.
+// the frames that wait for this channel: the caller is about to delete the stations' keys.
 void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 time_to_send_ms = 10;
@@ -42,8 +42,8 @@ void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     msleep(time_to_send_ms);
 }
 
-// Values of IsRestarting: which kind of thread holds a RestartLock. Private commands run one at a time, and so do the
-// commands of the queue. So at most two threads can need the lock at the same time, one of each kind.
+// Values of IsRestarting: whether the command queue or a private command holds a RestartLock. Only one private command
+// runs at a time.
 enum : u8 { NO_RESTART, RESTART_BY_QUEUE, RESTART_BY_COMMAND };
 
 RestartLock::RestartLock(VSMP_ADAPTER *pAd)
@@ -68,8 +68,7 @@ bool restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (is_band_off_or_switching(pAd, wdev))
         return true;
-    // This call is not part of APStopByRf(), because that function also runs after radar. The radio would then be tuned
-    // back to the channel that radar has closed.
+    // This call is not part of APStopByRf(): after radar, the radio must not return to the closed channel.
     end_scan_and_tune_back(pAd, wdev);
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);

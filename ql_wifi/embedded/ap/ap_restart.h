@@ -6,10 +6,9 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Held while a thread starts, stops or restarts interfaces, or switches a channel. If a private command and the thread
-// of the command queue do so at the same time, the second one waits for the first: for 10 s at most, or for 3 s in the
-// command queue, which also handles radar. After this time, the second one continues anyway. A thread that already
-// holds the lock does not wait.
+// Held while a thread starts, stops or restarts interfaces, or switches a channel. The constructor waits while another
+// thread holds the lock, but continues anyway after 10 s. The command queue waits only 3 s, since it also handles
+// radar. A thread that already holds the lock does not wait.
 class RestartLock {
   public:
     explicit RestartLock(VSMP_ADAPTER *);

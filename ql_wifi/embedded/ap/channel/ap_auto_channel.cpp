@@ -82,7 +82,7 @@ WIDE_CHANNEL channel_block_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
     return {channel, BW_20, false};
 }
 
-// Marks a channel as unusable if its wide block is incomplete, or if any channel of the block is excluded.
+// Marks a channel as unusable if the 40, 80 or 160 MHz block around it lacks a channel, or contains an excluded one.
 void mark_unusable_channel_blocks(std::span<CHANNELINFO> channels)
 {
     for (CHANNELINFO &info : channels) {
@@ -133,8 +133,8 @@ void log_candidate_channel_count(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
 }
 
 // --- measurement of busy time ---------------------------------------------------------------------------------------
-// Stores the band's total busy time when a measurement begins. The result is the growth of this total, and not a
-// register value: reading clears the registers, and other code reads them, too. Channel 0: ends the measurement.
+// Begins the measurement of a channel: stores the band's total busy time, which is subtracted at the end. Channel 0:
+// ends the measurement.
 void begin_busy_time_measurement(VSMP_ADAPTER *pAd, u8 channel)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -369,9 +369,8 @@ static void end_channel_selection_scan(VSMP_ADAPTER *pAd)
     scan_ch_restore(pAd, OPMODE_AP, requesting_wdev(pAd));
 }
 
-// Switches the band if another channel is better, and no client link needs the present channel. The radio returns to
-// its operating channel before the selection, because the selection may change the second segment of 80+80 MHz
-// (vht_cent_ch2). Otherwise, the radio would return to the new segment, on which no CAC has run.
+// Selects the best channel, and switches the band unless a client link needs the present channel. The radio returns to
+// its operating channel first: the selection may change vht_cent_ch2 to a segment that has had no CAC.
 static void finish_channel_selection(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;

@@ -7,10 +7,9 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Scans for up to 3.3 s, and falls back to 20 MHz if 40 MHz would disturb other networks, and more access points were
-// found than BssCoexApCntThr. A scan of the last 5 s is not repeated. If another BSS with 40 MHz in its configuration
-// is up on the channel of the last scan, the interface uses the present width of this BSS instead: a scan would
-// interrupt this BSS. May sleep.
+// Scans for up to 3.3 s. Falls back to 20 MHz if 40 MHz would disturb other networks, and more than BssCoexApCntThr
+// access points were found. Uses the result of the last scan again for 5 s. Does not scan while another BSS configured
+// for 40 MHz is up on the channel of the last scan, but uses the present width of this BSS. May sleep.
 void APOverlappingBSSScan(VSMP_ADAPTER *, WDEV *);
 
 struct COEX_RANGE { // indexes into the channel list

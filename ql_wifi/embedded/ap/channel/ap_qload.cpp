@@ -69,7 +69,7 @@ void deauth_coexistence_stations_and_narrow_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // Narrows the first band's BSSs to 20 MHz. If a BSS already uses 20 MHz, the command thread selects another channel for
-// the band. The load is not measured until a BSS was narrowed, or until the command thread has finished.
+// the band. If no BSS was narrowed, the load is not measured until this selection has ended.
 void handle_qbss_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
 {
     load->FlgQloadAlarm = TRUE;

@@ -22,8 +22,7 @@ constexpr u8 BSS_ANY = 2;
 WDEV *main_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].wdev; }
 WDEV *scanning_wdev(VSMP_ADAPTER *pAd) { return pAd->ScanWdev ? pAd->ScanWdev : main_wdev(pAd); }
 
-// True: the channel belongs to the interface's band. On a card with two radios, a scan may take only this band's radio
-// off its channel.
+// True: the channel belongs to the interface's band. A scan skips other channels, since it uses only this band's radio.
 bool is_channel_on_wdev_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return HcGetBandByChannel(pAd, channel) == HcGetBandByWdev(wdev);
@@ -86,7 +85,7 @@ bool ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_ty
     }
     if (choose_channel) // the selection needs all channels: ends a partial scan
         PartialScanInit(pAd);
-    // Beacons are switched off only after the request is queued, since the end of the scan switches them on again.
+    // If the request can't be queued, the beacons stay on: only the end of a scan switches them on again.
     if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_MLME_SCAN_REQ, sizeof request, &request,
                      u32(wdev->wdev_idx)))
         return false;
@@ -108,8 +107,7 @@ bool is_scanning_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return ScanRunning(pAd) && HcGetBandByWdev(scanning_wdev(pAd)) == HcGetBandByWdev(wdev);
 }
 
-// Sends the cancel message to both state machines that scan, since the request for a scan may still be in the queue. A
-// state machine that is not scanning ignores the message.
+// Sends the cancel message to both state machines that can scan. A state machine that is not scanning ignores it.
 bool ApCancelScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;

@@ -25,8 +25,8 @@ static bool start_selection_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
     return AutoChSelScanStart(pAd, wdev);
 }
 
-// Starts an automatic channel selection. A client link shares the channel of its band's BSSs. A command for a link
-// therefore selects a channel for the BSSs with algorithms 1 and 2, and does nothing with algorithm 3 (by busy time).
+// Starts an automatic channel selection for the interface's band. Does nothing if the interface is a client link and
+// the algorithm is 3 (by busy time).
 static bool start_channel_selection(VSMP_ADAPTER *pAd, u32 algorithm)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);

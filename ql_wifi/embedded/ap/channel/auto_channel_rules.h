@@ -7,7 +7,7 @@
 #include <span>
 
 struct CHANNEL_CHOICE {
-    // Channels of the band, in the order of the channel list. The rules change only Dirty.
+    // Channels of the band, in the order of the channel list. The rules change only their field Dirty.
     std::span<CHANNELINFO> channels;
     std::span<const BSSINFO> heard;
     u64 too_busy; // bit n: channels[n] is too busy to be selected
@@ -27,6 +27,5 @@ struct BUSY_TIME_CHOICE {
 };
 BUSY_TIME_CHOICE choose_channel_by_busy_time(const CHANNEL_CHOICE &, bool is_split);
 
-// True: the channel can be used with the configured width. A normal scan measures all channels, but the other
-// selections measure only channels for which this is true.
+// True: the channel can be used with the configured width. Only a normal scan also measures other channels.
 inline bool is_candidate(const CHANNELINFO &info) { return !info.SkipChannel && info.BwCap; }

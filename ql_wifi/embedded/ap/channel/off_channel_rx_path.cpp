@@ -134,9 +134,8 @@ static u8 active_beamforming_mode(VSMP_ADAPTER *pAd, u8 wcid)
     return word & explicit_ ? BF_EXPLICIT : word & implicit ? BF_IMPLICIT : BF_NONE;
 }
 
-// Switches beamforming of all stations off or on. Off: stores each station's mode in BfState, and ends its beamforming.
-// This is repeated when a station joins during a CAC for zero wait, and keeps the modes that are already stored. On:
-// restores the stored modes.
+// on FALSE: ends the beamforming of all stations, and stores their modes in BfState. This call is repeated when a
+// station joins during a CAC for zero wait. on TRUE: restores the stored modes.
 void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
 {
     for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {

@@ -85,8 +85,8 @@ static bool register_link_net_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDe
     return VsmpOSNetDevAttach(pAd->OpMode, net_dev, &hook) == STATUS_OK;
 }
 
-// Called when the card opens again: its profile and its MAC address may have changed. The link's address is derived
-// from the card's address, since another card's link may have the old address now.
+// Called when the card opens again, since its profile and its MAC address may have changed. The link's address is
+// derived from the card's address.
 static void update_link_address_and_phy_settings(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     copy_phy_settings_from_bss(pAd, wdev);
@@ -131,7 +131,7 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         APCLI_ENTRY &link = ap.ApCliTab[idx];
         if (link.DevCreated)
             update_link_address_and_phy_settings(pAd, &link.wdev);
-        else if (!ap.ApCliInfInit && are_there) // otherwise a link would get the name of a missing earlier device
+        else if (!ap.ApCliInfInit && are_there) // links are created in order: each gets the next free name
             create_link(pAd, idx, *hook);
         are_there &= link.DevCreated;
     }
@@ -170,8 +170,8 @@ static void apply_link_security_config(SEC_CONFIG &sec)
     apply_next_auth_mode_and_cipher(&sec);
 }
 
-// A link that opens sets the width and the RTS thresholds of its whole radio. So the link first copies these settings
-// from the widest open BSS on its band, which may have changed them while the link was closed.
+// Copies the channel width and the RTS thresholds from the widest open BSS on the link's band. A link that opens sets
+// them for the whole radio, and must not change them for the BSSs.
 static void copy_width_and_rts_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const auto width = [](const WDEV &bss) {

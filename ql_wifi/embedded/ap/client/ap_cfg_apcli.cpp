@@ -35,9 +35,8 @@ static void set_link_enabled(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }
 
-// True: the link is connected with an authentication mode or a cipher that the user has replaced since. Such a link has
-// to disconnect: otherwise it would stay unencrypted after the user has configured a key. Scripts often set the same
-// values again, and then the link stays connected.
+// True: the user has changed the authentication mode or cipher since the link joined. The link must then join again:
+// otherwise it could stay unencrypted after the user has configured a key.
 static bool has_security_changed_since_join(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
@@ -68,7 +67,7 @@ static bool Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
     if (len > SSID_LEN_MAX)
         return false;
     const ScopedLinkDisconnect hold(pAd, link);
-    WSC_CTRL &wsc = link.WscControl; // WPS may still be trying the networks that it has received
+    WSC_CTRL &wsc = link.WscControl; // WPS may still be trying the credentials that it has received
     stop_timer(wsc.WscProfileRetryTimer, &wsc.WscProfileRetryTimerRunning);
     link.PeerExist = FALSE;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
@@ -148,7 +147,7 @@ static bool Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     APCLI_ENTRY &link = *link_of_request(pAd);
     WDEV *wdev = &link.wdev;
     u8 mode = cfgmode_2_wmode(u8(parse_number(text)));
-    if (mode) // 0 stands for an unknown number, and would be replaced by all modes
+    if (mode) // 0: unknown number, which wmode_valid_and_correct() would replace by all modes
         wmode_valid_and_correct(pAd, &mode);
     const MBSS_ENTRY *model = find_bss_for_link_mode(pAd, mode);
     if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
@@ -191,7 +190,7 @@ static bool Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     if (kind == OFF)
         return stop_automatic_connect(pAd, link);
 
-    const u8 enable = link.Enable; // restored if no scan can begin; otherwise the end of the scan enables the link
+    const u8 enable = link.Enable; // restored below if no scan begins. A scan enables the link at its end
     set_link_enabled(pAd, link, false);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = TRUE;
     link.CandidateTab.Nr = link.BwAdjustCnt = 0;

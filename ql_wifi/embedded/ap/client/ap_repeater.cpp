@@ -154,8 +154,8 @@ void refill_repeater_ignore_table(VSMP_ADAPTER *pAd)
         RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
 }
 
-// True: a host with this address may get a repeater client. If the ignore table is full, no new host gets a client: a
-// client that the root access point refuses could not be recorded there, and would be created again and again.
+// True: a host with this address may get a repeater client. No host gets a client while the ignore table is full: if
+// the root access point refused the client, nothing would keep the host from requesting it again and again.
 static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return pAd->ApCfg.ReptCliCount < pAd->chipCap.max_rept_num && !(addr[0] & 1) && !pAd->ReptExiting &&
@@ -193,8 +193,8 @@ static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, 
 }
 
 // --- transmit path: does the link or a repeater client send the packet? --------------------------------------------
-// True: the station gets its repeater client over the given link. CliLinkMap assigns a link to the station's BSS. If
-// another link carries the group frames of that link's network, that other link counts.
+// True: the station's repeater client has to use this link. CliLinkMap assigns a link to each BSS. If several links
+// lead to the same network, the link that forwards its group frames is used instead.
 static bool does_bss_use_link(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &station, const APCLI_ENTRY &link)
 {
     const u8 bss = station.func_tb_idx;
@@ -202,9 +202,8 @@ static bool does_bss_use_link(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &station,
     return of_bss && &link_that_forwards_group_frames(of_bss) == &link;
 }
 
-// True: another card has a repeater client for this host. This card's link then sends the host's packets itself. A
-// second client might have the same address, and a router with two radios accepts a station on only one of them: the
-// two clients would disconnect each other.
+// True: another card has a repeater client for this host. This card then creates no client: both clients could have the
+// same address, and would disconnect each other at the root access point.
 static bool has_repeater_client_on_another_card(const VSMP_ADAPTER *pAd, const u8 *station)
 {
     bool has = false;
@@ -240,8 +239,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         pAd->MacTab.tr_entry[used.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
         has_repeater_client_on_another_card(pAd, station))
         return REPT_TX_LINK;
-    // The bridge may still use the link that carried the group frames before. The host's client must use the link that
-    // carries them now.
+    // The host's client must use the link that forwards group frames. The bridge may still send over another link.
     APCLI_ENTRY &entry = link_that_forwards_group_frames(link);
     if (entry.pAd != pAd)
         return REPT_TX_LINK;
@@ -369,8 +367,8 @@ static SlotResult allocate_repeater_client_slot(VSMP_ADAPTER *pAd, WDEV *link, c
 {
     BhLock guard{pAd->ReptLock};
     const AP_CFG &ap = pAd->ApCfg;
-    // Since the request was queued, the repeater function or the link may have ended. Or another link now carries the
-    // group frames: the host's next packet then requests a client over that other link.
+    // Since the request was queued, the repeater function or the link may have ended, or another link now forwards the
+    // group frames. The host's next packet requests a client again.
     if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid ||
         another_link_forwards_group_frames(link))
         return SlotResult::None;
@@ -525,7 +523,7 @@ static void disconnect_all_repeater_clients(VSMP_ADAPTER *pAd)
         if (request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN))
             ReptWaitLinkDown(&client);
     }
-    // The last client may not be removed yet, and the management task may still use the pools.
+    // Waits until all repeater clients are removed, and the management task no longer uses the pools.
     constexpr u32 longest_ms = 10'000;
     poll_until(longest_ms, [pAd] {
         const bool done = !pAd->ApCfg.ReptCliCount && !pAd->Mlme.bRunning;
@@ -588,8 +586,8 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
             continue;
         const auto disconnect = [&](u32 why) { request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, why); };
         const bool is_late = !is_authorized(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
-        // Disconnects a client whose link carries no group frames. Otherwise, the link that carries them would send the
-        // broadcasts of the client's host with that link's own address.
+        // Disconnects a client if another link forwards the group frames: broadcasts of the client's host would be sent
+        // with that link's address, and not with the client's.
         if (another_link_forwards_group_frames(client.wdev))
             disconnect(APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
         else if (is_late && client.CtrlState == APCLI_LINK_IDLE)

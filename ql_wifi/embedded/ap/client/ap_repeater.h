@@ -23,21 +23,19 @@ inline REPT_CLI_ENTRY *find_repeater_client(VSMP_ADAPTER *pAd, u8 by_station, co
 {
     return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, by_station, addr, TRUE) : nullptr;
 }
-// Returns the repeater client to which a received frame is addressed, or null. own_mac: the index of the chip's own MAC
-// address that matched, from the frame's descriptor. The right index saves a search. addr: the frame's receiver
-// address.
+// Returns the repeater client to which a received frame is addressed, or null. addr: the frame's receiver address.
+// own_mac: index of this address in the chip, from the frame's descriptor. A wrong index only costs time.
 REPT_CLI_ENTRY *find_repeater_client_by_omac_index(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
 // Returns the repeater client whose entry for the root access point has this WCID, or null.
 const REPT_CLI_ENTRY *find_repeater_client_by_wcid(const VSMP_ADAPTER *, u8 wcid);
-// Called every second. A link with automatic connect scans for its wanted network while it is not connected to it, at
-// most every 23 s. Does nothing unless the repeater function is on, with CLIENT_ADDR_WITH_VENDOR_OUI.
+// Called every second. Starts a scan, at most every 23 s, for each link with automatic connect that is not connected to
+// its wanted network. Does nothing unless the repeater function is on, with CLIENT_ADDR_WITH_VENDOR_OUI.
 void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);
 // Disconnects the repeater client of the host "station". Does nothing if the host has no client. sub_reason:
 // APCLI_DISCONNECT_SUB_*
 void disconnect_repeater_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
-// Disconnects our repeater client that has the same address as a new station of ours. The station is the repeater
-// client of another repeater, which forms addresses as we do: the host is now behind that repeater. Does nothing if the
-// station is the host of our client.
+// Called when a station joins. If a repeater client of ours uses the station's address for another host, disconnects
+// the client: this host is now behind another repeater, which has joined us with that address.
 void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *, const u8 *station);
 
 // --- functions for the client links ----------------------------------------------------------------------------------
@@ -54,9 +52,8 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *);
 void CliLinkMapInit(VSMP_ADAPTER *);
 void UpdateMbssCliLinkMap(VSMP_ADAPTER *, u8 bss, WDEV *link, WDEV *mbss);
 
-// The ignore table contains the addresses that get no repeater client: those of this system's own network devices, of
-// hosts whose client the root access point has refused or not answered, and of hosts for whose client no address was
-// free. The bridge's address is not in the table: the bridge sends the system's own packets, and gets a client.
+// Addresses in the ignore table get no repeater client. The table contains this system's network devices except the
+// bridge, which sends the system's own packets. It also contains hosts for which no client could be connected.
 // refill_repeater_ignore_table() clears the table, and adds the network devices. It is called when a link joins, and
 // when the repeater function is switched on while a link is connected.
 void refill_repeater_ignore_table(VSMP_ADAPTER *);

@@ -76,9 +76,8 @@ MAC_TABLE_ENTRY *reserve_root_ap_entry(VSMP_ADAPTER *pAd, const LinkOrClient &wh
 
 // --- the association request -------------------------------------------------------------------------------------
 // Returns the beamforming role that the association request announces, as a value of ETxBfEnCond. With the repeater
-// function off, this is the card's own role. With the repeater function on, the root access point may sound only one
-// repeater client: the first whose host is a station of a BSS with beamforming. ClonedStaBfCliIdx stores the index of
-// this client, which keeps its role if it repeats the request.
+// function on, the root access point may sound only one repeater client (ClonedStaBfCliIdx): the first whose host is a
+// station of a BSS with beamforming.
 u32 reserve_beamforming_role(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;
@@ -122,8 +121,8 @@ void add_ht_and_vht_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, ClientF
         ql_WrapSetETxBFCap(pAd, wdev, condition, &cap.TxBFCap);
     frame.add_element(IE_HT_CAP, &cap, sizeof cap);
 
-    // build_vht_ies() reads the beamforming role from ETxBfEnCond, so this field contains the role of this request for
-    // a moment. Bottom halves are disabled meanwhile, because they build beacons, which need the card's own role.
+    // build_vht_ies() reads the beamforming role from ETxBfEnCond, which therefore changes for this call. Bottom halves
+    // are disabled meanwhile, so that no beacon is built with this role.
     BhOff guard;
     const u32 of_card = pAd->CommonCfg.ETxBfEnCond;
     pAd->CommonCfg.ETxBfEnCond = condition;

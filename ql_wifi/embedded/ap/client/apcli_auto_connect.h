@@ -18,8 +18,7 @@ inline bool is_auto_connect_scanning(const APCLI_ENTRY &link)
 {
     return link.ScanPending && link.ApCliAutoConnectRunning;
 }
-// Called every 2 s. If a partial scan for the link was cancelled between two of its steps, the link now tries the
-// networks found so far. Other scans call ApCliAutoConnectExec themselves when they end.
+// Called every 2 s. If a partial scan for the link was cancelled, the link tries the networks found so far.
 void continue_auto_connect_after_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
 // Ends the link's scan, and enables the link again. Called when the link's network device closes.
 void cancel_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &);

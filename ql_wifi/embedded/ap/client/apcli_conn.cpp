@@ -51,8 +51,8 @@ void delete_root_ap_entry(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
     MacTableDeleteEntry(pAd, conn.RootWcid, addr);
 }
 
-// True: the link has lost its root access point less than 10 min ago. A router that restarts is back by then, and the
-// link searches for it only on this channel.
+// True: the link has lost its root access point less than 10 min ago. The access point may be restarting, and the link
+// searches for it only on the band's present channel.
 static bool has_recently_heard_root_ap(const APCLI_ENTRY &link)
 {
     constexpr s32 restart_ticks = 10 * 60 * OS_HZ;

@@ -25,9 +25,8 @@ static APCLI_ENTRY &link_of_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
 }
 
-// True: the band has to follow the root access point to this channel, even if the band has already begun a switch to
-// another channel. False: no channel is announced (0), 802.11h is off (IEEE80211H), or the band can't use the channel,
-// is already on it, or already switches to it. The last case is frequent, since each beacon repeats the announcement.
+// True: the band can follow the root access point to this channel, and has not begun to do so. Each beacon repeats the
+// announcement. to: 0 if no switch is announced.
 static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
     return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of_wdev(pAd, wdev).CsaChannel &&
@@ -36,7 +35,7 @@ static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 
 static void record_channel_switch(const VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 old_channel)
 {
-    // A link that has not connected since an earlier switch returns to the channel before that switch.
+    // Keeps the ReturnChannel of an earlier switch if the link has not connected since.
     if (!link.ReturnChannel || is_authorized(pAd, link))
         link.ReturnChannel = old_channel;
     link.FailedChecks = 0;
@@ -73,8 +72,7 @@ void record_radar_channel_switch(VSMP_ADAPTER *pAd, u8 old_channel)
             record_channel_switch(pAd, link, old_channel);
 }
 
-// True: the band has not begun its switch, is switching, or is in a radar check (CAC). The link can't connect yet,
-// since the root access point also has to check its channel.
+// True: the link can't connect yet, because the band has not finished its channel switch, or a CAC is running.
 static bool is_before_or_in_switch(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -83,9 +81,8 @@ static bool is_before_or_in_switch(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &l
            (is_5g_channel(link.wdev.channel) && (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || checks_aside));
 }
 
-// Switches the band back if the link has not connected within 20 s after a channel switch. The announcement may have
-// been forged or withdrawn, or the band may have left because of radar that the root access point did not detect. The
-// band then returns when the non-occupancy period of its old channel has ended.
+// Switches the band back if the link has not connected within 20 s after a channel switch: the announcement may have
+// been forged. If the band has left the old channel because of radar, it returns after the non-occupancy period.
 void return_after_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 checks_max = 10; // 20 s, with one call every 2 s

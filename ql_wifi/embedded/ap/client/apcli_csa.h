@@ -6,8 +6,8 @@
 
 #include "ql_wifi/records/apcli.h"
 
-// True: the root access point switches within 10 beacons, or its stations may not send until then (mode 1). False:
-// there is still time. Each beacon repeats the announcement, and the access point still uses its old channel.
+// True: the band has to follow an announced switch now, because it is at most 10 beacons away, or because stations may
+// not send until then (mode 1). Earlier announcements can be ignored, since each beacon repeats them.
 inline bool is_csa_due_soon(u8 mode, u8 beacons) { return mode == 1 || beacons <= 10; }
 
 // Switches the band if the beacon announces a channel switch.

@@ -107,9 +107,8 @@ void request_association(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 }
 
 // --- ending a connection -----------------------------------------------------------------------------------------
-// True: a deauthentication from this repeater client could disconnect its host. The client uses the host's own address
-// and ends with APCLI_DISCONNECT_SUB_REMOVE_STA: the host may have joined the root access point itself. With PMF there
-// is no such danger, since the root access point can tell the frames of client and host apart.
+// True: a deauthentication from this repeater client could disconnect its host. The client uses the host's address, and
+// the host may have joined the root access point itself. With PMF, the root access point can tell their frames apart.
 bool would_deauth_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
@@ -144,9 +143,8 @@ void disconnect_and_remove_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
 }
 
-// Called when the root access point has refused the link or a repeater client, or has not answered. The link's next
-// attempt begins with a search. A repeater client ends, and its host gets no new client before a link joins again:
-// until then, the link sends the host's packets. The access point may be full, or may not accept this station.
+// Called when the root access point has refused the link or a repeater client, or has not answered. A link begins again
+// with a search. A repeater client is removed, and its host gets no new client until a link joins again.
 void handle_root_ap_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     if (who.client) {

@@ -88,15 +88,14 @@ bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
 {
     const APCLI_ENTRY *link = link_of_device(pAd, dev);
     const WDEV *sender = find_sending_link(pAd, source);
-    // If a repeater client uses the address, its host is now behind the root access point. The chip would continue to
-    // acknowledge frames for this host, and the host would miss them.
+    // The sender may be a host that has moved behind the root access point. Its repeater client must then end.
+    // Otherwise, the chip would acknowledge frames for the host, and the host would miss them.
     if (!sender && repeater_clients_use_host_addresses(pAd))
         disconnect_repeater_client(pAd, source, APCLI_DISCONNECT_SUB_REMOVE_STA);
     if (!link || !sender || sender == &link->wdev)
         return sender;
-    // The frame was received over another link than the one that sends with this address. If repeater clients use their
-    // hosts' addresses, the frame may come from the host itself, and not from its client. This is impossible if both
-    // links lead to the same network.
+    // Another link sends with this address. Either both links lead to the same network, or the frame comes from a host
+    // whose address a repeater client uses.
     const bool may_be_host = repeater_clients_use_host_addresses(pAd) &&
                              !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
                              !are_links_to_same_network(&link->wdev, sender);

@@ -27,17 +27,14 @@ bool are_links_to_same_network(const WDEV *link, const WDEV *other);
 // sent.
 void mark_links_to_same_network(const WDEV *link, const WDEV *other);
 
-// note_host_behind_root_ap() records a host from which a link has received a frame. was_recently_heard_behind_root_ap()
-// returns true for one second after that, and the host then gets no repeater client. The reason: a bridge forwards the
-// host's frames from one link to the other, and a repeater client with the host's address would take the host's place
-// at the router.
+// note_host_behind_root_ap() records a host from which a link has received a frame. For one second after that,
+// was_recently_heard_behind_root_ap() returns true, and the host gets no repeater client: a bridge may forward the
+// frame to another link, where a repeater client would take the host's place at the router.
 void note_host_behind_root_ap(const u8 *host);
 bool was_recently_heard_behind_root_ap(const u8 *host);
 
-// True: the access point "bssid" is a repeater, and one of its client links is a station of our BSSs. If "link" joined
-// this access point, frames would loop. The station is recognized by its MAC address. Only stations of this card count,
-// in a BSS whose SSID is wanted by "link" or by another link with the same passphrase.
+// True: the access point "bssid" is a repeater that has joined one of this card's BSSs. If "link" joined this access
+// point, frames would loop. Stations whose MAC address differs little from the BSSID belong to the repeater.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
-// True: a client link of the root access point's card is a station of ours, so frames would loop, and this link is the
-// one that has to disconnect.
+// True: the link has to disconnect, because its root access point is a repeater that has joined one of our BSSs.
 bool must_disconnect_looped_link(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);

@@ -119,10 +119,8 @@ static bool uses_at_least_width(const BCN_IE_LIST &list, u8 width)
     return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M;
 }
 
-// Sets PeerExist of each link whose wanted access point sends on the link's channel. If the radio is checking that
-// channel for radar, the check then ends early (end_cac_if_root_ap_heard). The access point counts only if it uses the
-// whole width that we would use: the width of our open BSSs, and the width that the radio is tuned to. The radio may be
-// wider than the open BSSs, since it keeps its width when a BSS closes.
+// PeerExist ends a running CAC early (end_cac_if_root_ap_heard). So the access point must use the whole width that we
+// would use: that of our open BSSs, and that of the radio, which keeps its width when a BSS closes.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
     const bool is_wide_enough = uses_at_least_width(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
@@ -132,8 +130,7 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
             link.PeerExist = TRUE;
 }
 
-// Sends to the root access point with at most the channel width in its last beacon: the access point may narrow its
-// channel, and widen it again.
+// Limits the width of frames to the root access point to the channel width in its last beacon, which may change.
 static void apply_root_ap_width(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, MAC_TABLE_ENTRY *root,
                                 const BCN_IE_LIST &list)
 {

@@ -229,9 +229,8 @@ void log_suites(const char *who, const SECURITY_SUITES &s)
 }
 
 // Stores in "both" the authentication mode and cipher that the link and the access point have in common. False: the
-// link must not join this access point. For WPS, "both" is always open and without a cipher. If the network has no
-// security elements and the link's settings do not fit, "both" may be empty. The function then still returns true, and
-// the link tries to join.
+// link must not join this access point. If the network has no security elements, "both" may be empty although the
+// function returns true. The link then tries to join.
 bool find_common_security(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SECURITY_SUITES *both)
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
@@ -372,8 +371,8 @@ void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
 }
 
 // --- the channel width of the radio -------------------------------------------------------------------------------
-// True: the radio may be widened now. False: the wider channel would first need a radar check (CAC). During an
-// announced channel switch no check is needed here, since the switch ends by setting the radio to its full width.
+// True: the radio may be widened without a CAC. Also true while a channel switch is announced, because the switch ends
+// by setting the radio to its full width.
 bool may_widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     return !is_5g_channel(wdev.channel) || is_channel_switch_announced(pAd) || !DfsRadarChannelCheck(pAd);
@@ -438,9 +437,8 @@ void end_probe_window(VSMP_ADAPTER *pAd, const LinkOrClient &who)
         queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
-// True: the user has replaced the authentication mode or cipher that the link and its chosen access point have in
-// common. The link could otherwise join an open access point after the user has configured a key. A link without a
-// configured cipher may have chosen a WEP network (suites_without_rsn), so CIPHER_NONE is no change.
+// True: the security settings have changed since the link chose its access point, and no longer fit. Otherwise, the
+// link could join an open access point after the user has configured a key. CIPHER_NONE also fits a WEP network.
 bool has_security_changed_since_choice(const APCLI_ENTRY &link)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
@@ -466,9 +464,8 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- beacons and probe responses during the window ---------------------------------------------------------------
-// True: the link prefers this access point to its choice so far. An access point on another channel is never chosen.
-// The access point with which the last join failed comes after all others. Of two others, the stronger one is better.
-// level: signal in dBm.
+// True: the access point is on the link's channel, and is better than the link's choice so far. The stronger signal is
+// better, but the access point with which the last join failed comes last. level: signal in dBm.
 bool is_best_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list, s32 level)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
@@ -520,8 +517,7 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
     aux.CellPowerLimit = list.AironetCellPowerLimit;
 }
 
-// True: the link joins for WPS, which accepts any access point, and this access point has its secondary channel on the
-// other side than the link.
+// True: the link joins for WPS, and the access point's secondary channel is on the other side than the link's.
 bool needs_other_secondary_channel(const APCLI_ENTRY &link, const HT_OPERATION *op)
 {
     const u8 side = secondary_channel_offset(op);

@@ -290,7 +290,7 @@ int serve_oid_request(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, std::span<const IN
 
 int VSMPAPQueryInformation(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u16 code)
 {
-    constexpr u16 ssid_of_bss = 0x509; // for a BSS, this code does nothing: SIOCGIWESSID returns the SSID
+    constexpr u16 ssid_of_bss = 0x509; // OID code that a BSS ignores: tools read its SSID by SIOCGIWESSID
     const int status = serve_oid_request(pAd, req, kQueries, code);
     if (status == -T_EOPNOTSUPP && code == ssid_of_bss)
         return 0;

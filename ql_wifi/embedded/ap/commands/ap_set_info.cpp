@@ -212,8 +212,8 @@ int set_airtime_feature_enabled(const INFO_REQUEST &r)
     return Command(r.pAd, text) ? 0 : -T_EINVAL;
 }
 
-// Calls the command for each value of the list. The first value is for group 0. The list ends after "num" values, or at
-// the end of a shorter buffer.
+// Calls the private command once for each airtime group. The request's buffer contains the number of values, and a
+// value for each group from 0 on.
 template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
 int set_airtime_per_group(const INFO_REQUEST &r)
 {

@@ -31,7 +31,7 @@ static bool uses_zero_wait_channel(const DFS_PARAMETERS &dfs)
            (state == INIT_CAC || state == CAC || state == DFS_ZW_RDD_RESTART || state == DFS_ZW_NEW_CHANNEL);
 }
 
-// checked: the zero-wait channel if radar detection concerns it, otherwise 0.
+// checked: the zero-wait channel if uses_zero_wait_channel() is true, otherwise 0.
 static void set_dfs_channels(DFS_PARAMETERS &dfs, u8 channel, u8 centre2, u8 checked)
 {
     if (dfs.Bw == BW_8080) {
@@ -74,8 +74,8 @@ const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *pAd)
     return pAd->Operating[detector_of_5g(pAd)];
 }
 
-// Returns the width to which the radio is tuned. For 80+80 MHz with two adjacent segments, Bw is BW_160, as in the
-// command to the firmware. Only the second channel then shows that it is BW_8080.
+// Returns the width to which the radio is tuned. Bw alone is not enough: for 80+80 MHz with adjacent segments, Bw is
+// BW_160, as in the command to the firmware.
 u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
 
 DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *pAd)
@@ -229,8 +229,8 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
     LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");
     LOG_PIECE(LOG_SEC, LOG_TRACE, "Bandwidth: %d, RDMode: %d\n", dfs.Bw, dfs.RDMode);
-    // A radio that is 160 MHz wide always needs radar detection. RadarChannelCheck() only considers the width of the
-    // open interfaces, and the radio keeps its width when the BSS that needed 160 MHz closes.
+    // A radio on 160 MHz always needs radar detection, even after the BSS that uses 160 MHz has closed.
+    // RadarChannelCheck() considers only open interfaces.
     dfs.DfsChBand[0] = dfs.Bw == BW_160 || RadarChannelCheck(pAd, dfs.Band0Ch);
     if (dfs.Bw == BW_8080)
         dfs.DfsChBand[1] = u8(RadarChannelCheck(pAd, dfs.Band1Ch));
@@ -356,9 +356,8 @@ void DfsEnableTx(VSMP_ADAPTER *pAd, u8 band)
     dfs.TxStartRefused = !dfs.RestartWanted && QlCmdSetDfsTxStart(pAd, band) == STATUS_OK ? 0 : band + 1;
 }
 
-// Sends the commands again that the firmware has refused. Called once a second until they succeed. After radar, the
-// chip may still hold data for the closed channel. This data is not released before the band has left the channel, so
-// not during a channel switch or restart, nor while the band is off.
+// Repeats the commands that the firmware has refused. Called once a second until they succeed. DfsEnableTx() has to
+// wait until the band has left the closed channel: it would release data that the chip still holds.
 static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -391,8 +390,8 @@ static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         request_dfs_restart(pAd);
 }
 
-// Tunes the 5 GHz radio to the band's new channel if no interface is up that would do so. On the old channel, which
-// radar may have closed, the chip would send the frames that it still holds.
+// Tunes the 5 GHz radio to the new channel if no interface is up. Otherwise, the chip would send the frames that it
+// still holds on the old channel, which radar may have closed.
 static void start_5g_radio_if_idle(VSMP_ADAPTER *pAd)
 {
     const auto *wdev =
@@ -414,9 +413,8 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
     dfs.Class2DeauthDisable = FALSE; // a radar report during the start sets the flag again
     APStartUpByRf(pAd, RF_CAP_5G);
     start_5g_radio_if_idle(pAd);
-    // Waits until the keys of the BSSs are installed, since the caller then allows the band to send. Without the keys,
-    // frames that have waited in the chip would be sent unencrypted. The wait fails if the requests take more than
-    // 30 s, or if the card is gone.
+    // Waits until the keys of the BSSs are installed. The caller then allows the band to send, and without the keys,
+    // frames that have waited in the chip would be sent unencrypted.
     if (HW_WAIT_FOR_REQUESTS(pAd) != STATUS_OK || !is_5g_radio_tuned(pAd))
         dfs.RestartWanted = TRUE; // the band restarts again in the next second
 }
@@ -452,8 +450,7 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (pAd->ChannelList[i].NonOccupancy)
             pAd->ChannelList[i].NonOccupancy--;
-    // The band stopped because all channels were closed. It starts again once its channel is free. An announced channel
-    // switch has to end first. If a new region lacks the channel, the start selects another one.
+    // If the band has stopped because radar had closed all channels, it starts again when its channel is free.
     if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_in_non_occupancy(pAd, dfs.PrimCh, BW_20))
         return;
     dfs.DfsStopWifi = FALSE;

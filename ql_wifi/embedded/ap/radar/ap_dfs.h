@@ -45,11 +45,10 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
 // True: the 5 GHz radio is tuned to the whole width for which its interfaces are configured on this channel. A radio on
 // 80+80 MHz does not cover 160 MHz, nor 80+80 MHz with another second segment.
 bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *, u8 channel);
-// True: the 5 GHz radio is already on the interface's channel, because another interface is open. The radio also covers
-// the width that the band will have with this interface.
+// True: another open interface already uses this interface's 5 GHz channel, and the radio is wide enough for both.
 bool is_tuned_for_other_wdev(VSMP_ADAPTER *, const WDEV *);
-// True: the detectors already run on the interface's channel for other interfaces, and cover the width that the band
-// will have with this interface. The interface then needs no CAC of its own.
+// True: the interface needs no CAC, because the detectors already run on its channel for another interface, and cover
+// its width.
 bool is_covered_by_detectors(VSMP_ADAPTER *, const WDEV *);
 // Restarts running detectors on the radio's current channel and width. Does nothing during a detector test or a pulse
 // measurement.
@@ -68,8 +67,7 @@ void restart_5g_band(VSMP_ADAPTER *, const char *caller);
 // Updates DfsParameter to the band's current settings, and returns it.
 DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);
 // Like DfsGetSysParameters(), but with the channel and width to which the radio is tuned, where the detectors listen.
-// The radio may differ from the band's settings: it is not tuned again when an interface closes, or when a client link
-// opens on a running band.
+// Both may differ from the band's settings after an interface has closed, or a client link has opened.
 DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
 // Sends a command to a radar detector. control: RDD_CTRL_*.
 Status qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);

@@ -137,8 +137,8 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
         return 0;
     if (!shortest_nop)
         return 0;
-    // No channel allows the width. If even this one is closed, radar has closed all of them. Otherwise the band uses
-    // this channel with less width.
+    // No channel allows the width, so the band uses this channel with less width. If even this channel is in its
+    // non-occupancy period, radar has closed all channels.
     if (shortest_nop->NonOccupancy)
         dfs->DfsStopWifi = TRUE;
     return shortest_nop->Channel;

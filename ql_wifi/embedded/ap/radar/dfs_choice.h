@@ -11,20 +11,20 @@ struct DFS_PARAMETERS;
 // channel, they set DfsStopWifi.
 void WrapDfsSelectChannel(VSMP_ADAPTER *);
 void DfsSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *);
-// If radar has closed the band's channel, replaces it by a 5 GHz channel that is not closed, or else by the one that
-// may be used again first. Does nothing without "IEEE80211H=1" or during a detector test.
+// If radar has closed the band's channel, selects another 5 GHz channel. If all are closed, selects the channel whose
+// non-occupancy period ends first. Does nothing without "IEEE80211H=1" or during a detector test.
 void leave_channel_if_in_nop(VSMP_ADAPTER *);
 // Returns a random 5 GHz channel that allows the band's width.
 // excluded_block: centre of an 80 MHz block whose channels are left out, or 0.
 // no_radar: considers only channels that need no CAC, and returns 0 if none is usable.
-// Without no_radar, if no channel allows the width: returns a channel that radar has not closed, or else the one that
-// may be used again first. In the latter case, also sets DfsStopWifi.
+// Without no_radar, if no channel allows the width: returns a channel that radar has not closed. If all are closed,
+// sets DfsStopWifi, and returns the channel whose non-occupancy period ends first.
 u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 excluded_block = 0);
 // True: the profile excludes the channel from automatic selection.
 bool is_on_channel_skip_list(const VSMP_ADAPTER *, u8 channel);
 u8 max_bandwidth_on_5g(VSMP_ADAPTER *); // returns BW_*: the largest width that an interface on 5 GHz is configured for
-// Both functions return the centre channel for BW_20, BW_40 or BW_80. They return 0 if the channel can't have this
-// width, for every other width, and on 2.4 GHz for BW_40 and BW_80. DfsGetCentCh also logs the result.
+// Both functions return the centre channel for BW_20, BW_40 or BW_80. They return 0 for any other width, for a width
+// that the channel can't have, and on 2.4 GHz for BW_40 and BW_80. DfsGetCentCh also logs the result.
 u8 DfsGetCentCh(VSMP_ADAPTER *, u8 channel, u8 bw);
 u8 centre_channel_of(const VSMP_ADAPTER *, u8 channel, u8 bw);
 

@@ -40,8 +40,8 @@ bool is_within_bandwidth(u8 primary, u8 bw, u8 channel)
     case BW_160:
         if (vht_cent_ch_freq(primary, VHT_BW_160M) != primary)
             return shares_block(VHT_BW_160M);
-        // No 160 MHz channel contains "primary". A client link that has just opened may be configured for more width
-        // than the channel allows.
+        // No 160 MHz channel contains "primary", so the 80 MHz block counts. A client link that has just opened may be
+        // configured for more width than the channel allows.
         [[fallthrough]];
     case BW_80:
     case BW_8080:

@@ -114,8 +114,7 @@ void start_station_key_setup(AssocContext &j)
             LOG(LOG_SEC, LOG_TRACE, "ASSOC - IF(vn%d) This is a WPS Client.\n\n", j.wdev->func_idx);
             return;
         }
-        // 0: the station may begin a WPS exchange, which ends the handshake. 1: EAPOL-Start of the station doesn't
-        // restart a running WPS exchange.
+        // With WscPeer 1, an EAPOL-Start of the station does not restart a running WPS exchange.
         pEntry->WscPeer = !pEntry->WscCapable;
         detach_wps_peer(j.mbss->WscControl, pEntry->Addr);
         set_handshake_addresses(j);
@@ -207,7 +206,7 @@ void restore_deleted_station_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Ele
     if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM || is_zero_addr(from))
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
-    // Shared key authentication proves that the station has the WEP key.
+    // With AKM_SHARED, only a new authentication can prove that the station has the WEP key.
     const bool needs_authentication = bss.wdev.SecConfig.AuthMode & AKM_SHARED;
     const auto was_told = [&](const ASSOC_COMEBACK &who) {
         return who.BssIndex == idx && same_address(from, who.Addr);
@@ -303,9 +302,8 @@ static void announce_station_to_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY 
     LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%pM\n", a);
 }
 
-// Ends the repeater client that represents this station at a root access point. If the station itself was associated
-// there meanwhile, the client's keys are no longer valid. The station's next packet over a client link starts a new
-// repeater client.
+// Ends the station's repeater client: if the station itself was associated with the root access point meanwhile, the
+// client's keys are no longer valid. The station's next packet over a client link starts a new repeater client.
 void handle_authorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     pEntry->IsBehindNeighbourAp = FALSE;

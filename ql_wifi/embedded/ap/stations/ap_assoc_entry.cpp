@@ -53,8 +53,8 @@ static void close_port_and_drop_frames(const AssocContext &j)
 }
 
 // Ends the handshake, the WPS exchange, the block-ack sessions and the 802.1X authentication of the station's previous
-// association. The station's key stays in the chip until the next key replaces it: any device can send this request
-// with the station's address, and the chip may still hold frames for the station, which would then be sent unencrypted.
+// association. The station's key stays in the chip until a new key replaces it. Without a key, the chip would send the
+// frames that it still holds for the station unencrypted.
 void end_previous_association(AssocContext &j, const SavedSecurity &before)
 {
     stop_handshake_and_clear_ptk(&j.pEntry->SecConfig);
