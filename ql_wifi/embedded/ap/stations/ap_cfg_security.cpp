@@ -17,8 +17,8 @@ static SEC_CONFIG *sec_config_of_request(VSMP_ADAPTER *pAd) // null: the BSS doe
     return bss ? &bss->wdev.SecConfig : nullptr;
 }
 
-// Sets the authentication mode, the cipher, or both: one word may name either or both. A running BSS uses them after
-// its next start.
+// Sets the authentication mode, the cipher or both, depending on what `text` names. A running BSS uses them after its
+// next start.
 static bool Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     if (!sec_config_of_request(pAd) || is_mixed_cipher_none(text))
@@ -42,8 +42,7 @@ static bool Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static bool Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    // With more ticks, the end of the period would look like a time in the past, because times are compared as signed
-    // 32-bit numbers.
+    // A period above 248 days would overflow: times are compared as signed 32-bit numbers of ticks.
     constexpr u32 ticks_per_minute = 6000, max_minutes = 0x7FFFFFFF / ticks_per_minute;
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const u32 minutes = u32(parse_number(text));

@@ -84,7 +84,7 @@ void APMlmeKickOutAllSta(VSMP_ADAPTER *pAd, u8 bss_idx, u16 reason)
         LOG(LOG_SEC, LOG_WARN, "[PMF]: This is a Broadcast Robust management frame, Add 0x4C(76) EID\n");
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, FALSE, BROADCAST_ADDR, wdev.bssid, wdev.bssid);
-    // APCls3errAction() sends another frame to a station that has missed this one, as soon as the station sends data.
+    // A station that misses this frame is deauthenticated when it next sends data.
     ignore_failure(build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, proof}));
 }
 

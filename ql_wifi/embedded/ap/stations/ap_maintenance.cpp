@@ -90,9 +90,9 @@ void maintain_link_or_repeater_client(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry,
     traffic.tx += entry.AvgTxBytes;
     traffic.rx += entry.AvgRxBytes;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
-        // The repeater client of a station ends when the station leaves its BSS. When a host on a cable leaves, nothing
-        // reports this, so its client ends after 480 s without a packet. The client of the bridge itself never ends
-        // this way.
+        // Disconnects the repeater client of a wired host after 480 s without a packet, because nothing reports that
+        // such a host has left. The client of a station ends with the station, and the client of the bridge never ends
+        // here.
         const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge;
         if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
             entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
@@ -181,7 +181,7 @@ void deauth_or_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     disconnect_and_delete_station(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [](Status status) {
         if (status == STATUS_NO_RESOURCE)
             LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
-        return status != STATUS_NO_RESOURCE; // false: the entry stays, and the next second tries again
+        return status != STATUS_NO_RESOURCE; // false: the entry stays until the next attempt, a second later
     });
 }
 
@@ -286,9 +286,8 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
     tune_transmission(pAd, pass.traffic);
 }
 
-// Disconnects the station that has been silent longest, but at least for 10 s. Only stations whose port is not open or
-// that have never sent data are considered. Without this, any device could fill the table with invented stations that
-// join and send nothing more.
+// Considers only stations that have been silent for 10 s, and whose port is not open or that have never sent data. Any
+// device could otherwise fill the table with invented stations.
 void disconnect_idle_unauthorized_station(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;

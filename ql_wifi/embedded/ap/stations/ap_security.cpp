@@ -117,8 +117,7 @@ static SEC_KEY_REQUEST make_group_key_request(WDEV *wdev)
     return request;
 }
 
-// Makes the timer repeat a key request with its next tick if the request could not be queued. For a queued request, the
-// chip's result arrives later, in handle_group_key_result().
+// Repeats the installation of a group key at the timer's next tick if the request could not be queued.
 static void retry_group_key_install_unless_queued(SEC_CONFIG &sec, bool queued)
 {
     if (!queued)
@@ -202,7 +201,8 @@ static void make_bss_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 }
 
 // --- renewal of group keys -------------------------------------------------------------------------------------------
-// RekeyCounter contains the seconds since the last renewal, or the number of packets that the BSS had sent by then.
+// RekeyCounter is the number of seconds since the last renewal. With REKEY_METHOD_PKT, it is the value that TxCount had
+// at the last renewal.
 static void reset_rekey_counter(WDEV *wdev, SEC_CONFIG &sec)
 {
     sec.RekeyCounter = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev)->counters.TxCount : 0;
@@ -220,8 +220,8 @@ static bool is_rekey_due(WDEV *wdev, const SEC_CONFIG &sec)
     }
 }
 
-// Starts a group key handshake with each authorized station, and with each station that is in its four-way handshake
-// and may receive the old key in message 3. False: there is no such station.
+// Starts a group key handshake with each authorized station. Includes stations that are in their four-way handshake,
+// because its message 3 may contain the old key. False: there is no such station.
 static bool start_group_handshakes(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &sec)
 {
     constexpr u32 delay_ms = 500;
@@ -332,7 +332,7 @@ static void start_handshake_after_eap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 }
 
 // Completes the 802.1X authentication of a station without WPA. True: the station's port may be opened now. False: the
-// network uses WEP, and the port opens with the station's key, which may arrive later.
+// network uses WEP, and the port opens when the chip has the station's key.
 static bool complete_dot1x_without_wpa(MAC_TABLE_ENTRY *entry)
 {
     entry->SecConfig.Handshake.WpaState = WPA_STATE_PTK_DONE;
@@ -365,7 +365,7 @@ static MAC_TABLE_ENTRY *handle_dot1x_daemon_frame(VSMP_ADAPTER *pAd, WDEV *wdev,
     LOG(LOG_SEC, LOG_TRACE, "relay(%d), pEapHdr->code=%d, pEntry->SecConfig.Handshake.WpaState=%d\n", __LINE__, code,
         state);
     const bool is_disconnect_request = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
-    // With its cached PMK, the station could return without an 802.1X authentication.
+    // Deletes the station's cached PMK. With this PMK, the station could return without an 802.1X authentication.
     if (is_disconnect_request || code == EAP_FAILURE)
         VSMPDeletePMKIDCache(pAd, wdev->func_idx, VSMPSearchPMKIDCache(pAd, wdev->func_idx, entry->Addr));
     if (is_disconnect_request) {

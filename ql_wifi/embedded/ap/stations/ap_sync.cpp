@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr s8 STRONG_RSSI = -84; // dBm. If a weaker BSS lacks HT or forbids 40 MHz, this is ignored.
+constexpr s8 STRONG_RSSI = -84; // dBm. A weaker neighbour without HT or 40 MHz does not affect our BSSs
 constexpr u8 MIN_RATES_OF_11G = 5;
 enum : u8 { ERP_NON_ERP_PRESENT = 0x01 };
 
@@ -104,9 +104,9 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 // --- outside a scan ----------------------------------------------------------------------------------------------
 
-// Determines the channel with which a beacon's channel is compared. If the sender is in the station table, this is the
-// channel of its interface. Otherwise it is the channel on which the beacon was received. False: the sender's entry was
-// deleted meanwhile.
+// Stores the channel with which a received beacon is compared. If the sender is in the station table, this is the
+// channel of the sender's interface. Otherwise it is the channel on which the beacon was received. False: the sender's
+// entry has been deleted since.
 bool find_reference_channel(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u8 *channel)
 {
     *channel = Elem->Channel;
@@ -132,7 +132,7 @@ bool may_affect_bss_channel(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
 void note_neighbour_if_legacy(VSMP_ADAPTER *pAd, const ReceivedBeacon &heard)
 {
     const BCN_IE_LIST &list = heard.list;
-    const u32 now = pAd->Mlme.Now32 ? pAd->Mlme.Now32 : 1; // 0 means that no such BSS was seen
+    const u32 now = pAd->Mlme.Now32 ? pAd->Mlme.Now32 : 1; // 0 would mean "never seen"
     u8 rates[RATES_MAX], highest;
     const u8 count = SupportRate(list.SupRate, list.SupRateLen, list.ExtRate, list.ExtRateLen, rates, &highest);
     const bool is_legacy = !is_5g_channel(list.Channel) && (list.Erp & ERP_NON_ERP_PRESENT || count < MIN_RATES_OF_11G);

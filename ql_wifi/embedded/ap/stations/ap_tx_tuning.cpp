@@ -25,7 +25,7 @@ constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4;
 struct TRAFFIC_LIMITS { // limits for one band
     u32 heavy_frames;   // frames per second from which a station counts as heavy
     u32 long_frames;    // average frame length, in bytes, from which frames count as long
-    bool many_may_mix;  // with HEAVY_MAX heavy stations, AMSDU_MIXED is used for long frames, too
+    bool many_may_mix;  // true: with HEAVY_MAX heavy stations, long frames get AMSDU_MIXED, not AMSDU_LONG
     u32 strong;         // throughput to one station, in Mbit/s, from which it gets the longest TXOP
 };
 constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // first 2.4 GHz, then 5 GHz
@@ -33,7 +33,8 @@ constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true,
 const TRAFFIC_LIMITS &traffic_limits_of(const WDEV *wdev) { return kLimits[is_5g_channel(wdev->channel)]; }
 u32 bytes_to_mbit(u32 bytes) { return bytes >> 17; }
 
-// An interface is stored as its slot + 1, because it may be removed before the next second. 0: no interface.
+// AP_TX_TUNING stores an interface as its slot + 1, not as a pointer, because the interface may be removed. 0: no
+// interface.
 u8 wdev_slot_of(const WDEV *wdev) { return wdev ? u8(wdev->wdev_idx + 1) : u8(0); }
 WDEV *wdev_in_slot(const VSMP_ADAPTER *pAd, u8 slot) { return slot ? wdev_at(pAd, slot - 1u) : nullptr; }
 
@@ -81,7 +82,7 @@ void adjust_rts_by_error_rate(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
     u32 per;
     if (!get_ampdu_error_rate(pAd, band, &per) || off != (per >= high_percent))
         return;
-    if (AsicRtsOnOff(wdev, per >= high_percent) != STATUS_OK) // if this fails, the next second tries again
+    if (AsicRtsOnOff(wdev, per >= high_percent) != STATUS_OK) // the next attempt follows a second later
         return;
     off = per < high_percent;
     LOG(LOG_SEC, LOG_TRACE, off ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n", __func__, per);
@@ -107,13 +108,13 @@ void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic
         const bool restore = level == AMSDU_FREE || all.weak >= 2 || traffic.heavy != HEAVY_MAX;
         VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum);
     }
-    if (QlCmdCr4Set(pAd, 0x0D, 0xFF, 4) == STATUS_OK) // if this fails, the next second tries again
+    if (QlCmdCr4Set(pAd, 0x0D, 0xFF, 4) == STATUS_OK) // otherwise, the next attempt follows a second later
         pAd->AmsduLevel = level;
 }
 
 // --- larger A-MPDUs and longer TXOPs --------------------------------------------------------------------------------
-// Restores the normal queue settings for all interfaces of the band. The interface that had larger A-MPDUs may be down,
-// and others share its queues.
+// Restores the normal queue settings of all interfaces of the band, not only of the interface that had larger A-MPDUs:
+// other interfaces share its queues.
 void restore_ampdu_settings(VSMP_ADAPTER *pAd, u32 band)
 {
     bool done = true;
@@ -121,7 +122,7 @@ void restore_ampdu_settings(VSMP_ADAPTER *pAd, u32 band)
         const EDCA_SET *edca = wdev && HcGetBandByWdev(wdev) == band ? HcGetEdca(pAd, wdev) : nullptr;
         done &= !edca || AsicAmpduEfficiencyAdjust(wdev, edca->Aifsn[0]) == STATUS_OK;
     }
-    if (done) // if a command fails, the next second tries again
+    if (done) // otherwise, the next attempt follows a second later
         pAd->ApTxTuning[band].AmpduWdev = 0;
 }
 

@@ -151,9 +151,9 @@ void save_and_replace_dhcp_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
     os_move_mem(addr.data(), own, ADDR_LEN);
 }
 
-// Returns the connected repeater client of a host. Null: the host has no such client, or this card does not replace
-// hosts' addresses by those of repeater clients. The caller writes the client's address into the host's DHCP requests,
-// even if another link sends them: a server refuses to renew a lease for another MAC address.
+// Returns the connected repeater client whose address replaces the host's address. Null: there is no such client. The
+// caller writes the client's address into all DHCP requests of the host, even if another link sends them: a server
+// renews a lease only for the same MAC address.
 REPT_CLI_ENTRY *find_connected_repeater_client(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client =
@@ -271,7 +271,7 @@ bool restore_host_mac_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)
     ASSERT_TEXT(client->bValid, "pReptEntry->CliValid == TRUE");
     os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
     // A DHCP server copies the client identifier into its reply. The host refuses a reply that contains another
-    // identifier than its own (RFC 6842).
+    // identifier than its own.
     const std::span<u8> addr = find_mac_in_dhcp_client_id(udp);
     if (!addr.empty() && same_address(addr.data(), client->FakeMac) && !is_zero(client->DhcpId))
         os_move_mem(addr.data(), client->DhcpId, ADDR_LEN);

@@ -147,8 +147,8 @@ void update_icmpv6_checksum(std::span<u8> message, const u8 *addresses)
     message[checksum_at] = message[checksum_at + 1] = 0;
     if (message.size() % 4)
         return;
-    // The sum starts with the length and the protocol of the pseudo header. A message is below 64 KB, so the upper half
-    // of its length is 0.
+    // The checksum also covers a pseudo header with both addresses, the length and the protocol. The length is below 64
+    // KB, so it fits into one 16-bit word.
     const u32 start = u32(message.size()) + ICMPV6;
     const u32 sum = ones_complement_sum16(message, ones_complement_sum16({addresses, 2 * ADDRESS_LEN}, start));
     const be16 checksum = u16(~sum);

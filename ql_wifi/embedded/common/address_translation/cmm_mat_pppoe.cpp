@@ -1,5 +1,5 @@
-// Address translation for PPPoE (RFC 2516). In the discovery stage, a host is identified by a tag that its peer sends
-// back. After the session confirmation (PADS), the host is identified by the session ID and the peer's MAC address.
+// Address translation for PPPoE. In the discovery stage, a host is identified by a tag that its peer sends back. After
+// the session confirmation (PADS), the host is identified by the session ID and the peer's MAC address.
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/embedded/common/address_translation/mat_table.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -39,8 +39,8 @@ bool SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 
 {
     if (!mat_table_is_valid(pMatCfg->SesMacTable))
         return false;
-    // The session ID and the peer's address ("outer") identify a session. If another host behind the client link uses
-    // the same session later, this host replaces the earlier one.
+    // An entry is found by the session ID and the peer's address ("outer"). If two hosts behind the client link use the
+    // same session, the later host replaces the earlier one.
     SESMAC_ENTRY *entry = mat_find_or_add_entry(
         pMatCfg, pMatCfg->SesMacTable, session % MAT_BUCKET_NUM, SESSION_AGE_LIMIT,
         [=](const SESMAC_ENTRY &known) { return known.sesID == session && same_address(known.outMac, outer); });

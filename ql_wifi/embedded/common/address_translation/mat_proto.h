@@ -10,13 +10,14 @@ struct REPT_CLI_ENTRY;
 
 struct MAT_PROTO_HANDLE {
     bool (*init)(MAT_CFG *);
-    // Translates a frame to the root access point. Learns which host sent the frame, and changes the payload if the
-    // protocol needs this: for example, an ARP message gets "own" as its sender address. own: the frame's new source
-    // address. l3_at: offset of the layer 3 header. Returns a copy to send instead of the frame; the caller then frees
-    // the frame. Null: the frame itself is sent, perhaps with changes.
+    // Translates a frame to the root access point, and stores which host sent it. own: the frame's new source address.
+    // If the payload contains the host's address, as in an ARP message, "own" replaces it there, too. l3_at: offset of
+    // the layer 3 header. Returns a copy to send instead of the frame; the caller then frees the frame. Null: the frame
+    // itself is sent.
     NDIS_PACKET *(*tx)(MAT_CFG *, NDIS_PACKET *, u32 l3_at, const u8 *own);
-    // Returns the new destination address of a frame from the root access point: the address of the frame's host, or a
-    // group address if the frame is for a group or its host is unknown. Null: the frame keeps its destination address.
+    // Returns the new destination address of a frame from the root access point: the address of the host that the frame
+    // is for. For a group frame or an unknown host, returns a group address. Null: the frame keeps its destination
+    // address.
     const u8 *(*rx)(MAT_CFG *, NDIS_PACKET *, u32 l3_at);
     bool (*exit)(MAT_CFG *);
 };
@@ -24,8 +25,8 @@ struct MAT_PROTO_HANDLE {
 extern const MAT_PROTO_HANDLE MATProtoIPHandle, MATProtoARPHandle, MATProtoPPPoEDisHandle, MATProtoPPPoESesHandle,
     MATProtoIPv6Handle;
 
-// Returns the repeater client whose address the frame was sent to. The frame is then for this client's host, whatever
-// the tables contain. Null: the frame was sent to the link's own address.
+// Returns the repeater client to whose address the frame was sent. The frame is then for this client's host, even if
+// the translation tables contain another host. Null: the frame was sent to the link's own address.
 const REPT_CLI_ENTRY *find_receiving_repeater_client(VSMP_ADAPTER *, NDIS_PACKET *);
 
 inline std::span<u8> bytes_of(const NDIS_PACKET *pkt) { return {pkt->data, pkt->len - pkt->data_len}; }

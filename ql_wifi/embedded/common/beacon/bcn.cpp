@@ -79,8 +79,7 @@ void LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
         LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, bcn_buf_init fail\n", __func__, wdev->OmacIdx);
         return;
     }
-    // The radio can't begin a scan while the lock is held. If it already visits other channels, the beacons start when
-    // it returns.
+    // The beacons start now or, if a scan is running, when the scan ends. While the lock is held, no scan can begin.
     down(pAd->SwitchLock);
     wdev->bcn_buf.bBcnSntReq = !pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
@@ -209,8 +208,8 @@ static u32 compose_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
     return length;
 }
 
-// True: the band must be silent during a CAC, but the firmware has refused the command that starts the CAC. Without
-// this command, the firmware would send the beacon.
+// True: the firmware has refused the command that starts a CAC. It would therefore send the beacon, although the band
+// must be silent.
 static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
@@ -236,8 +235,8 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         return;
     }
 
-    // A BSS that goes down (bss_ready is FALSE) keeps its last beacon until its stations are disconnected, because the
-    // beacon wakes sleeping stations. A new beacon could announce the channel that the band switches to next.
+    // While a BSS goes down (bss_ready is FALSE), its last beacon stays in use, because it wakes sleeping stations. A
+    // new beacon could already announce the next channel of the band.
     if (required && (waits_for_cac_command(pAd, wdev) || !wdev->bss_ready))
         return;
 
@@ -254,8 +253,7 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     }
     LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
     buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
-    // Every change of the channel width ends in a new beacon. From then on, stations receive no frames that are wider
-    // than the beacon announces.
+    // Adapts the frames to each station to the channel width that the new beacon announces.
     if (required)
         update_station_operating_modes(pAd, wdev);
 }
@@ -305,12 +303,12 @@ void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *pAd)
     if (ate_running(pAd) || must_use_20mhz(pAd, false))
         return;
     restore_40_mhz(pAd);
-    // The next maintenance pass reports the new width to the stations that support 20/40 MHz coexistence.
+    // Makes MacTableMaintenance() report the new width to the stations.
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;
 }
 
-// Narrows the BSSs on 2.4 GHz to 20 MHz, or restores the configured width of the BSSs on both bands. On 2.4 GHz, the
-// command thread restores the width, because the radio has to change before the beacons.
+// Narrows the BSSs on 2.4 GHz to 20 MHz, or restores the configured width on both bands. The command thread restores
+// 2.4 GHz, because the radio has to change before the beacons.
 static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
 {
     const bool narrow = must_use_20mhz(pAd, is_busy);
@@ -319,9 +317,8 @@ static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
     LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
     pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);
-    // On 5 GHz, this function only restores the width. It does so if no request for 20 MHz is in force, the channel is
-    // not busy, and the radio uses more than 20 MHz. The radio uses only 20 MHz after radar was detected in the other
-    // half of the channel.
+    // This loop narrows only BSSs on 2.4 GHz, and widens only BSSs on 5 GHz. A 5 GHz radio that uses 20 MHz is not
+    // widened, because radar may have closed the other half of its channel.
     const bool is_20mhz_requested = pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST);
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)

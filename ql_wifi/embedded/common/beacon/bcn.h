@@ -7,7 +7,7 @@ struct VSMP_ADAPTER;
 struct BCN_BUF;
 struct WDEV;
 
-// Starts to send a BSS's beacons. Without memory, the BSS has no beacon, and check_wdev_accepted_by_fw() reports this.
+// Starts to send a BSS's beacons. If memory is short, the BSS sends none, and check_wdev_accepted_by_fw() fails.
 void LeadTimeForBcn(VSMP_ADAPTER *, WDEV *);
 Status bcn_buf_init(VSMP_ADAPTER *, WDEV *); // fails if there is no memory
 void bcn_buf_deinit(VSMP_ADAPTER *, BCN_BUF *);

@@ -388,8 +388,8 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     }
     ba_flush_session(pAd, ba);
     ba->REC_BA_Status = REC_BA_ACCEPTED;
-    // A repeated request never makes the window smaller. Another device may have forged the request, and frames that
-    // arrive late would be dropped as too old.
+    // A repeated ADDBA request never makes the window smaller. Another device may have forged the request, and late
+    // frames would then be dropped as too old.
     ba->BAWinSize = std::max(wanted && wanted < most ? wanted : most, renews ? ba->BAWinSize : u8(0));
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;

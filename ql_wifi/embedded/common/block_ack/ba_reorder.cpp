@@ -140,8 +140,8 @@ void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
     restart_gap_timeout(ba, now);
 }
 
-// Ends an A-MSDU whose last subframe is missing, or that had only one subframe. The driver notices this only when the
-// next frame or a BlockAckReq arrives. If the subframes were delivered, the window then moves past the A-MSDU.
+// Ends the previous A-MSDU if it is still open when the next frame or a BlockAckReq arrives. Its last subframe is
+// missing, or it had only one. If its subframes were delivered, the window moves past the A-MSDU.
 void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now)
 {
     if (ba->PrevAmsduState < SUBFRAME_MIDDLE || (seq == ba->PrevSN && part != SUBFRAME_FIRST))
@@ -310,9 +310,8 @@ void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
 void handle_new_sequence_number(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const u16 seq = frame.seq;
-    // Any device can forge a BlockAckReq. A new frame with a lower sequence number than the start of the request shows
-    // that the request was forged. The window then returns to the newest received frame, so that all frames after it
-    // are still accepted.
+    // A frame that is newer than all received frames can't be too old. If the window has passed such a frame, a
+    // BlockAckReq was forged. The window then returns to the newest received frame.
     if (precedes_in_sequence(ba->NewestSN, seq) && !precedes_in_sequence(ba->LastIndSeq, seq))
         ba->LastIndSeq = ba->NewestSN;
     if (seq == ba->LastIndSeq)
@@ -357,14 +356,13 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
     ba_flush_reordering_timeout_mpdus(pAd, ba, frame.now);
 }
 
-// Returns the sequence number after which a new session expects its first frame. This is the number before the start
-// that the ADDBA request announced, or the number of a later frame that the peer has sent since. If `frame` is outside
-// the window that follows this number, the session starts with `frame`.
+// Returns the last sequence number before a new session. This is the number before the start that the ADDBA request
+// announced, or the number of a later frame that the peer has sent since. If `frame` does not fit into the window
+// behind this number, the session starts with `frame`.
 u16 initial_last_sequence_number(VSMP_ADAPTER *pAd, const BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];
-    // The frame was received before the session started, but its acknowledgement was lost. So this frame is a
-    // retransmission.
+    // This frame is a retransmission of the last frame before the session. It is dropped as a duplicate.
     if (heard == frame.seq && frame.pRxBlk->pHeader[1] & FC1_RETRY)
         return frame.seq;
     const u16 last =
@@ -417,8 +415,6 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     }
 }
 
-// Delivers all waiting frames. If the session was active, also stores its newest sequence number in cacheSn: later
-// frames continue after this number, in a new session or without a session.
 void ba_flush_session(VSMP_ADAPTER *pAd, BARecEntry *ba)
 {
     ba_indicate_all(pAd, ba);
@@ -477,8 +473,8 @@ bool CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     const u16 start = request.get_le16(start_at) >> 4;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     CheckAmsduMiss(pAd, start, SUBFRAME_FIRST, ba, now);
-    // The request is not encrypted, so any device can forge it. If the window moved further ahead of the newest frame,
-    // old sequence numbers would count as new ones, since the numbers wrap at 4096.
+    // Ignores a request that is too far ahead of the newest frame. Any device can forge a request, and sequence numbers
+    // wrap at 4096: after a large step, old frames would count as new ones.
     const bool is_too_far_ahead = precedes_in_sequence(ba->NewestSN + most_skipped, start);
     if (precedes_in_sequence(ba->LastIndSeq, start) && !is_too_far_ahead)
         advance_reorder_window(pAd, ba, wrap_sequence_number(start - 1u), now);

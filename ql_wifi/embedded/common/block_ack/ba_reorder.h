@@ -28,8 +28,7 @@ inline BARecEntry *find_rx_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &
 }
 
 // True for most frames: the session is active, its last A-MSDU is complete, no other frame waits, and this frame has
-// the next sequence number. LastIndTime then needs no update. The caller checks that the frame is no subframe of an
-// A-MSDU.
+// the next sequence number. The caller checks that the frame is no subframe of an A-MSDU.
 inline bool can_deliver_without_reordering(const BARecEntry &ba, u16 seq)
 {
     return ba.REC_BA_Status == REC_BA_ACTIVE && ba.PrevAmsduState < SUBFRAME_MIDDLE && !ba.list.qlen &&
@@ -55,8 +54,8 @@ void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 // Handles a received BlockAckReq. False: the request was ignored.
 bool CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame);
 void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *); // delivers all waiting frames
-// Delivers all waiting frames, and stores the newest sequence number of an active session for the frames that follow.
-// Called before a session starts or ends.
+// Delivers all waiting frames. Stores the newest sequence number of an active session in cacheSn, so that later frames
+// continue after this number. Called before a session starts or ends.
 void ba_flush_session(VSMP_ADAPTER *, BARecEntry *);
 
 // Schedules ba_timeout_flush() if a frame has waited too long. Called every 100 ms.

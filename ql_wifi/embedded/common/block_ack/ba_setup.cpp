@@ -4,8 +4,8 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/adapter.h"
 
-// True: the station uses no encryption or a fast cipher, or has sent our vendor element (STA_CAP_VENDOR_CHIP). For
-// other stations, WEP and TKIP are too slow for block-ack sessions.
+// True: the station's cipher is fast enough for a block-ack session. WEP and TKIP are too slow, except for stations
+// that have sent our vendor element (STA_CAP_VENDOR_CHIP).
 static bool cipher_allows_ba_session(const MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 fast = CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256;

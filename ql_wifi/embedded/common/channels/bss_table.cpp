@@ -311,9 +311,8 @@ void BssCipherParse(BSS_ENTRY *entry)
     entry->AKMMap = entry->PairwiseCipher = entry->GroupCipher = 0;
     entry->bSES = FALSE;
     entry->IsSupportSHA256KeyDerivation = FALSE;
-    // Any device can forge a beacon. A client link notices this in the 4-way handshake, where the root access point
-    // repeats its RSN element. The link compares the element that copy_negotiated_security() has stored: the first one
-    // that fits into MAC_TABLE_ENTRY::RsnIe. All other RSN elements are therefore ignored here.
+    // Uses only the first RSN element that fits into MAC_TABLE_ENTRY::RsnIe. A client link compares this element in the
+    // 4-way handshake, and so detects a forged beacon.
     bool has_rsn = false;
     FrameView view{std::span(entry->VarIEs).first(entry->VarIELen)};
     for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view)) {

@@ -15,7 +15,7 @@
 
 #include <cstring>
 
-// Bit 7 of a region would mark a region that the EEPROM fixes, but no code sets this bit.
+// CommonCfg.CountryRegion and CountryRegionABand contain a region's number in bits 0 to 6. Bit 7 is never set.
 static constexpr u8 REGION_NUMBER_MASK = 0x7F;
 
 using ChannelSpan = std::span<const CHANNEL_ENTRY>;
@@ -190,8 +190,8 @@ static bool has_all_channels_of_block(ChannelSpan list, u8 centre, s32 reach)
     return true;
 }
 
-// Clears the flag for 40, 80 or 160 MHz if the region lacks another channel of the same block: the radio would also
-// send on that channel.
+// Clears the flag for 40, 80 or 160 MHz if the region does not allow all 20 MHz channels that such a wide channel
+// covers.
 static void clear_incomplete_widths(std::span<CHANNEL_ENTRY> list)
 {
     constexpr s32 reach_of_80 = 6, reach_of_160 = 14;

@@ -23,15 +23,15 @@ static bool Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
     return false;
 }
 
-// Sets the region of a band. The BSSs keep a channel that the new region lacks until their band restarts, for example
-// after the command "Channel" or when another BSS comes up. Beacons are updated at once, since they list the region's
-// channels. On 2.4 GHz, beacons may then contain another secondary channel, so the radio is tuned first.
+// Sets the region of a band, and updates all beacons, since they list the region's channels. On 2.4 GHz, the radio is
+// tuned first, because beacons may then contain another secondary channel. If the new region lacks the channel of a
+// BSS, the BSS keeps this channel until its band restarts.
 static bool set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
 {
     if (!VS_CfgSetCountryRegion(pAd, value, band))
         return false;
     BuildChannelList(pAd);
-    // On a card with one radio, first_open_bss() may return a BSS on 5 GHz.
+    // On a card with one radio, first_open_bss() may return a BSS on 5 GHz, which needs no tuning.
     WDEV *bss = band == REGION_2G ? first_open_bss(pAd, 0) : nullptr;
     return apply_setting_changes(pAd, bss && !is_5g_channel(bss->channel) ? bss : nullptr,
                                  UPDATE_TUNING | UPDATE_ALL_BEACONS);
@@ -61,9 +61,9 @@ static bool restart_band_if_cac_needed(VSMP_ADAPTER *pAd)
     return true;
 }
 
-// Private command "IEEE80211H": switches the rules for radar on or off. If beacons announce a channel switch, the
-// switch is completed before the rules are switched off. Without the rules, the last beacon of the countdown would no
-// longer trigger the switch. All beacons are updated, because the power constraint in them belongs to these rules.
+// Private command "IEEE80211H": switches the rules for radar on or off. An announced channel switch ends first, because
+// without the rules no beacon would trigger it. All beacons are updated, because their power constraint belongs to
+// these rules.
 static bool Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 on = os_str_tol(value, nullptr, 10);

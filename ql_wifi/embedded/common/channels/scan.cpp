@@ -98,7 +98,7 @@ void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    // The timer must not expire now: it is not running, or the partial scan continues.
+    // No WPS push button of this link waits for the scan, or the partial scan continues.
     if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel)
         return;
     if (wsc.WscApCliScanMode)
@@ -107,9 +107,8 @@ void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 
-// Selects the best channel after a scan, and queues a restart of the band on this channel. False: no restart follows,
-// because a client link keeps the band on its channel, or because the queue refused the command. The band then keeps
-// its old channel.
+// Selects the best channel after a scan, and queues a restart of the band on this channel. False: the band keeps its
+// old channel, because a client link needs it, or because the queue refused the command.
 bool queue_restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
@@ -257,11 +256,11 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
 
     const u8 type = scan_type_for_channel(pAd, scan.Channel);
     VSMPSetTimer(&scan.ScanTimer, scan_dwell_time(pAd, wdev, scan.Channel, type));
-    // ApScanRunning and CurrState are set together with the timer: if a later step fails, the timer's handler still
-    // ends the scan.
+    // From now on, the handler of ScanTimer ends the scan, even if a later step fails.
     pAd->ApScanRunning = TRUE;
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_SCANNING;
-    // If the firmware has refused the channel, the radio is still on another one, which may need a CAC.
+    // If the firmware has refused the channel, the radio is still on another channel, which may need a CAC. No probe
+    // requests are sent then.
     const bool is_tuned = pAd->LastSwitch[HcGetBandByChannel(pAd, scan.Channel)].CentralChannel == scan.Channel;
     if (!is_tuned || type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
         return;

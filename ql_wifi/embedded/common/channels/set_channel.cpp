@@ -63,7 +63,7 @@ static void store_channel_and_clear_dfs_stop(VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // --- tuning the radio -----------------------------------------------------------------------------------------------
-// True: the modes of the first band include those of the channel, so its radio may change from 2.4 to 5 GHz or back.
+// True: the first band has modes for this channel, so its radio may change between 2.4 and 5 GHz.
 static bool may_band_change_to_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
@@ -136,8 +136,8 @@ static bool restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_ru
     if (!HcUpdateChannel(pAd, channel))
         return false;
     store_channel_and_clear_dfs_stop(pAd, channel);
-    // Cancels an announced channel switch, which radar may have begun. Otherwise APStartUpByRf would skip the BSSs,
-    // because they would start at the end of that switch.
+    // Cancels a channel switch that beacons announce, for example because of radar. Until such a switch ends,
+    // APStartUpByRf() starts no BSS on 5 GHz.
     if (is_5g_channel(channel))
         pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     APStopByRf(pAd, rf);
@@ -156,7 +156,7 @@ static bool restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_ru
 }
 
 // --- switch that beacons announce -----------------------------------------------------------------------------------
-// True: a BSS of the band sends beacons. The end of the announcement needs them, because the last beacon of the
+// True: a BSS of the band sends beacons. Only then can a channel switch be announced, because the last beacon of the
 // countdown triggers the switch.
 static bool has_beaconing_bss(VSMP_ADAPTER *pAd, u8 rf)
 {
@@ -210,9 +210,9 @@ static bool switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
     return switch_5g_channel(pAd, other);
 }
 
-// True: the channel is too narrow for this interface, or for the first BSS of the band. When this BSS starts, it would
-// select another channel for the whole band. Always false if a client link is up: the BSSs then use a smaller width,
-// and the link can follow its root access point to any channel.
+// True: the channel is too narrow for this interface or for the first BSS of the band. That BSS would select another
+// channel when it starts. While a client link is up, no channel is too narrow, since the link must be able to follow
+// its root access point.
 static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const u8 band = HcGetBandByWdev(wdev);

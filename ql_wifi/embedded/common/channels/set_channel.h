@@ -19,12 +19,12 @@ bool is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel);
 // Stores the channel in all interfaces of the channel's band, also in those that are down: when an interface comes up,
 // the band switches to the interface's channel.
 void store_band_channel_and_cancel_csa(VSMP_ADAPTER *, u8 channel);
-// Replaces the channel of a band that is about to start or restart: the start tunes the radio to it. Interfaces with
-// this PhyMode that use 40 MHz also get a new secondary channel, or 20 MHz if the channel has none.
+// Replaces the channel of a band that is about to start or restart. The start then tunes the radio to the new channel.
+// Interfaces with this PhyMode that use 40 MHz also get a new secondary channel, or 20 MHz if the channel has none.
 void replace_channel_before_start(VSMP_ADAPTER *, u8 phy_mode, u8 channel);
 
-// Both functions tune the band that supports the channel, but not while the band's radio is off. AsicSetChannel() first
-// sets the channel width, even if the radio is off. AsicSwitchChannel() is an exported symbol, which other kernel
-// modules may call.
+// Both functions tune the band that supports the channel. While the band's radio is off, AsicSwitchChannel() does
+// nothing, and AsicSetChannel() only sets the channel width. Other kernel modules may call AsicSwitchChannel(), which
+// is an exported symbol.
 void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
 void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);

@@ -301,9 +301,9 @@ void refuse_measurement_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
                               request.body[2], {});
 }
 
-// Radar that a peer reports on a channel in use is handled like radar that our own detector found. On any other
-// channel, only the non-occupancy period begins, and only if we had requested the report. Otherwise a peer could close
-// all channels with reports that nobody requested.
+// Handles radar that a peer reports. On a channel in use, this has the same effect as radar that our own detector
+// found. On any other channel, the non-occupancy period begins, but only if we requested the report: otherwise a peer
+// could close all channels.
 void handle_radar_report(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
     if (handle_radar_reported_by_station(pAd, channel) || !was_asked)
@@ -346,7 +346,7 @@ void handle_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     s8 rssi[4];
     for (u8 chain = 0; chain < std::size(rssi); chain++)
         rssi[chain] = ConvertToRssi(pAd, elem->RxSignal, chain, elem->Channel);
-    // The margin is 0 for every signal above -100 dBm. Peers expect that we report the link margin 0.
+    // Peers expect the link margin 0. The division returns 0 for every signal above -100 dBm.
     const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]) / 100;
     EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT],
                   GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin));
@@ -370,8 +370,8 @@ void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     TxPowerTpcFeatureCtrl(pAd, entry->wdev, most);
 }
 
-// Switches the band of a client link to the channel that the root access point announces. Ignores the announcement if
-// the switch is more than 10 beacons away and stations may still send (is_csa_due_soon).
+// Switches the band of a client link to the channel that the root access point announces. Does nothing until the switch
+// is due soon, because the access point repeats the announcement.
 void handle_csa_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameElement announcement = find_last_complete_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);

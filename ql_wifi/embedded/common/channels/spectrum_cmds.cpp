@@ -102,8 +102,8 @@ static bool Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- our own transmit power -----------------------------------------------------------------------------------------
-// Returns the interface for whose channel the power constraint is calculated. This is the first BSS on 5 GHz, because
-// only 5 GHz beacons contain the constraint. Without such a BSS, returns the interface of station table entry 0.
+// Returns the interface whose channel determines the power constraint: the first BSS on 5 GHz, because only 5 GHz
+// beacons contain the constraint. Without such a BSS, returns the interface of station table entry 0.
 static const WDEV *find_power_constraint_wdev(const VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)

@@ -1,5 +1,5 @@
-// Functions that store one value of the configuration, for keys of the profile and for private commands, and functions
-// that convert such values to text. Unless a comment says otherwise, an `int` result is TRUE if the value was stored.
+// Functions that store one value of the configuration, for profile keys and private commands, and functions that
+// convert such values to text. Unless a comment says otherwise, a `bool` result is true if the value was stored.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -16,8 +16,8 @@ bool set_band_radio_enabled(VSMP_ADAPTER *, WDEV *, u8 on);
 // --- 802.11 modes (WMODE_*) and their configuration numbers, 0 to 16 ----------------------------------------------
 u8 cfgmode_2_wmode(u8 number);
 u8 wmode_2_cfgmode(u8 wmode); // returns 0 (802.11b/g) if these modes have no number
-// Removes modes that the chip does not support, but only for the first capability that is missing. If no mode is left,
-// *wmode becomes WMODE_2G | WMODE_5G.
+// Removes the modes of one kind (5 GHz, 2.4 GHz, HT or VHT) that the chip does not support. If it lacks several kinds,
+// only the first is removed. If no mode is left, *wmode becomes WMODE_2G | WMODE_5G.
 void wmode_valid_and_correct(VSMP_ADAPTER *, u8 *wmode);
 bool VS_CfgSetWirelessMode(VSMP_ADAPTER *, const char *text, WDEV *);
 // Stores the mode in CommonCfg.CfgMode. The PhyMode of the BSS does not change: the caller sets it.

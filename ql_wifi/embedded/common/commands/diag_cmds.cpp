@@ -72,10 +72,7 @@ bool ShowPDMAProc(VSMP_ADAPTER *pAd, char *)
     return true;
 }
 
-bool show_pwr_info(VSMP_ADAPTER *, char *)
-{
-    return false;
-} // always fails, because this chip does not report its power
+bool show_pwr_info(VSMP_ADAPTER *, char *) { return false; } // this chip does not report its power
 
 bool ShowBBPInfo(VSMP_ADAPTER *pAd, char *)
 {

@@ -261,10 +261,10 @@ bool set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     const RestartLock turn(pAd);
     constexpr const char *who = "Set_RadioOn_Proc";
-    // If RadioWasOff were set, a factory test would switch the radio off at its end. It must keep the state that is set
-    // here.
+    // A running factory test must keep the radio state that is set here. With RadioWasOff, the test would switch the
+    // radio off at its end.
     pAd->ATECtrl.Band[HcGetBandByWdev(wdev)].RadioWasOff = FALSE;
-    // "RadioOn=2" is never equal to the current state, so the steps below also run for a radio that is on.
+    // With "RadioOn=2", the steps below also run for a radio that is on.
     if (wanted == !IsHcRadioCurStatOffByChannel(pAd, wdev->channel)) {
         LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) equal to current state, ignore!!! (wdev_idx %d)\n", who,
             wanted ? "ON" : "OFF", wdev->wdev_idx);

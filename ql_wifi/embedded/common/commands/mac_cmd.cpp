@@ -18,9 +18,8 @@ constexpr u32 UNPRIVILEGED_REG_END = 0x40000;
 constexpr u32 WINDOW_SIZE = 0x100000;
 
 // --- "mac" ----------------------------------------------------------------------------------------------------------
-// Reads a register, or writes it if value is not null. ql_mac_cr_range_mapping() converts chip addresses to offsets in
-// the register window. If it knows no offset, the address itself is used as the offset. An address from WINDOW_SIZE on
-// is outside the window, and is accessed by chip_read() or chip_write().
+// Reads a register, or writes it if value is not null. address: a chip address, or an offset in the register window.
+// Addresses outside the window are accessed by chip_read() and chip_write().
 u32 access_register(VSMP_ADAPTER *pAd, u32 address, const u32 *value)
 {
     u32 offset = address & ~3u;

@@ -72,8 +72,8 @@ static char *next_command(char **text)
     return command;
 }
 
-// True: a value contains a comma, because the word behind a comma is neither KEY=VALUE nor a known command. Without
-// this check, only the beginning of a passphrase with a comma would be set, and stations could no longer join.
+// True: the word behind a comma is neither KEY=VALUE nor a known command, so the comma belongs to a value. The caller
+// refuses such a request. Otherwise a passphrase would be stored only up to its comma.
 static bool has_comma_in_value(COMMAND_FILES files, std::string_view text)
 {
     bool follows_value = false;

@@ -264,8 +264,8 @@ u32 rx_path_sample_bits(u32 node) // width of I and of Q in bits; 0: the node ha
     return 12;
 }
 
-// Returns the bits from first_bit on. The 96 bits at one position contain the samples of all receive paths, with the
-// first path in the lowest bits.
+// Returns the bits of a sample, beginning with first_bit. The 96 bits at one position contain the samples of all
+// receive paths, with the first path in the lowest bits.
 u32 rx_path_sample(const CAPTURE_MEMORY &memory, u32 position, u32 first_bit)
 {
     const u32 group = first_bit / 32;

@@ -66,8 +66,8 @@ bool is_associated_station(const MAC_TABLE_ENTRY &entry)
     return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC;
 }
 
-// Prints how many frames were sent at one MCS. The chip reports only one rate for the counts, so the expected and the
-// used rate are the same.
+// Prints how many frames were sent at one MCS. "AutoMCS" repeats this number, because the chip does not report whether
+// frames were sent at another rate than expected.
 void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
 {
     if (!sent)
@@ -77,9 +77,9 @@ void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
     PRINT_ALWAYS("\t\t\tAutoMCS[%02d]: %u (%d%%)\n", mcs, sent, 100);
 }
 
-// Prints the frame counts of each associated station by MCS. answers: false if the firmware did not answer an earlier
-// request. The firmware then gets no further requests, because each would take seconds, and older counts are printed.
-// Returns false if the firmware did not answer.
+// Prints the frame counts of each associated station by MCS. Returns false if the firmware does not answer. answers:
+// false if it did not answer an earlier request. Then only older counts are printed, because each request would take
+// seconds.
 bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {

@@ -34,8 +34,8 @@ static bool send_bss_records(VSMP_ADAPTER *pAd)
     return true;
 }
 
-// Tunes the band of a running BSS. While a channel switch is announced, nothing is tuned here: at its end, the switch
-// starts the band again, and tunes it.
+// Tunes the band of a running BSS. Does nothing while a channel switch is announced, because the end of the switch
+// tunes the band.
 static bool tune_band_if_bss_active(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (!is_bss_active(wdev) || wdev->csa_count)

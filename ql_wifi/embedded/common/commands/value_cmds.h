@@ -4,8 +4,8 @@
 //                                      .line = "IF(vn%d) Set_HideSSID_Proc::(HideSSID=%d)\n",
 //                                      .then = UPDATE_BEACON}>, CMD_FOR_BSS},
 //
-// The type of the field selects the record: that of the request's interface, BSS or client link, or a record of the
-// card. Instead of a field, a row can name a function that stores the value: stored_by<wlan_config_set_ht_bw>.
+// Fields of COMMON_CONFIG, AP_CFG and the adapter belong to the card, all others to the BSS or client link of the
+// request. Instead of a field, a row can name a function that stores the value: stored_by<wlan_config_set_ht_bw>.
 #pragma once
 
 #include "ql_wifi/embedded/common/commands/request_target.h"
@@ -27,7 +27,7 @@ enum : u32 {                   // actions after a new value was stored, in this 
 // refused the records or the tuning, and the beacons were not updated.
 bool apply_setting_changes(VSMP_ADAPTER *, WDEV *, u32 then);
 
-// As VALUE_ROW::otherwise, this value makes the command fail for a number outside the range.
+// Value for VALUE_ROW::otherwise: the command fails if the number is outside the range.
 constexpr s32 VALUE_REFUSED = -0x7FFFFFFF;
 
 struct VALUE_LINE { // a text that can be part of a template argument

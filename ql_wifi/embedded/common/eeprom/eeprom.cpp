@@ -149,7 +149,7 @@ static u16 read_calibration_flags(VSMP_ADAPTER *pAd)
 static void clear_pre_calibration_flag(VSMP_ADAPTER *pAd, u16 flags)
 {
     if (pAd->chipOps.eewrite)
-        // If the flag can't be cleared, the next start of the card looks for the results again.
+        // If the flag can't be cleared, the next start of the card tries to load the pre-calibration again.
         ignore_failure(pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, flags & ~E2P_CAL_PRECAL));
 }
 

@@ -11,9 +11,8 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/private_commands.h"
 
-// Private command "bufferLoadFromBin": loads the image file. Fails if the file can't be loaded, even if the image from
-// the eFuse or the default image was loaded instead: the user may burn the image into the eFuse next, which can't be
-// undone.
+// Private command "bufferLoadFromBin": loads the image file. If that fails, the driver loads another image, but the
+// command still returns false. Otherwise the user could burn the wrong image into the eFuse.
 static bool Set_LoadEepromBufferFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (parse_number(value) < 0)

@@ -13,7 +13,7 @@ void efuse_probe(VSMP_ADAPTER *); // sets efuse_present: 1 if the chip has a usa
 // image file or the chip's default image. If memory is short, it sets e2p_load_failed. In all cases, it then selects
 // the store E2P_BIN_MODE, whose functions access the image in memory.
 void eFuse_init(VSMP_ADAPTER *);
-// Returns STATUS_FAIL if no eFuse block contains the word, or EFUSE_NO_ANSWER.
+// Fails with EFUSE_NO_ANSWER, or with STATUS_FAIL if no eFuse block contains the word.
 Status vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
 constexpr Status EFUSE_NO_ANSWER = Status(-1); // the firmware command that reads the eFuse has failed
 // Fails if the eFuse does not contain the value afterwards, for example because a bit that is already burnt would have

@@ -17,7 +17,7 @@ void flash_bin_write(const u8 *from, u32 offset, u32 length);
 void vsmp_nv_init(VSMP_ADAPTER *);
 void vsmp_ee_flash_read(VSMP_ADAPTER *, u16 offset, u16 *value);
 Status vsmp_ee_flash_write(VSMP_ADAPTER *, u16 offset, u16 value); // fails if nothing was written
-// Returns true if the bytes are blank: their bitwise OR is 0x00 or 0xFF.
+// Returns true if the bytes count as blank: their bitwise OR is 0x00 or 0xFF.
 bool vsmp_ee_flash_read_with_range(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
 Status vsmp_ee_flash_write_with_range(VSMP_ADAPTER *, u16 offset, u16 length, const u8 *from);
 

@@ -99,8 +99,8 @@ void detect_eeprom_address_width(VSMP_ADAPTER *pAd)
     pAd->e2p_addr_width = reg_read(pAd, E2P_CSR) & WIDE_ADDRESS ? 8 : 6;
 }
 
-// Reads a word from the device, or from the image in memory if the device ends before the word. At an odd offset, the
-// two bytes are in different words of the device.
+// Reads a word from the device. If the device ends before the word, reads the word from the image in memory. At an odd
+// offset, the word consists of bytes from two words of the device.
 void vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     if (!is_offset_in_serial_eeprom(pAd, offset + 1u)) {

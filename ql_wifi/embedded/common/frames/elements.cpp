@@ -162,9 +162,8 @@ u32 write_bss_wps_element(const FrameContext &frame, std::span<u8> room)
     return copy_information_element(room, {element.Value, std::min<u32>(element.ValueLen, sizeof element.Value)});
 }
 
-// Writes a vendor element for a BSS that uses WEP and supports WPS. Without this element, some stations would not try
-// WPS with such a BSS. If the BSS uses 802.1X authentication, only its beacons contain the element. Otherwise only its
-// probe responses contain the element.
+// Writes a vendor element for a BSS that uses WEP and supports WPS. Without it, some stations would not try WPS. With
+// 802.1X authentication, the element is written to beacons, otherwise to probe responses.
 u32 write_wep_with_wps_element(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 element[] = {IE_VENDOR, 5, 0x00, 0x50, 0xF2, 5, 0};

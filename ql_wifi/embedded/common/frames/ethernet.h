@@ -48,8 +48,8 @@ struct EthernetFrame {
 };
 
 // Converts the body of an 802.11 frame to an Ethernet frame. The EtherType of the LLC/SNAP header moves into the
-// Ethernet header. If there is no such header, the body stays whole, and its length replaces the EtherType. The body of
-// an IPX or AppleTalk ARP frame also stays whole, unless it begins with SNAP_BRIDGE_TUNNEL.
+// Ethernet header. A body without this header stays whole, and the Ethernet header contains its length instead. The
+// same applies to IPX and AppleTalk ARP frames, unless they begin with SNAP_BRIDGE_TUNNEL.
 inline EthernetFrame to_ethernet(const u8 *dest, const u8 *source, std::span<u8> body)
 {
     bool typed = false;

@@ -30,9 +30,8 @@ struct FrameSender {
 };
 FrameSender find_own_addresses_for_peer(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-// Returns the last piece of a management frame that a BSS sends to all its stations. If the BSS uses PMF, this is an
-// empty MMIE, which is filled in when the frame is sent: stations drop a frame without a valid MMIE. Otherwise the
-// piece is empty.
+// Returns the last piece of a management frame that a BSS sends to all its stations. With PMF, this is an empty MMIE,
+// which is filled in when the frame is sent. Without PMF, the piece is empty.
 FramePiece empty_mmie_if_protected(const WDEV &bss);
 
 // --- send functions --------------------------------------------------------------------------------------------------
@@ -48,7 +47,7 @@ struct DeauthOrDisassoc {
     u8 queue;
 };
 Status queue_deauth_or_disassoc_frame(VSMP_ADAPTER *, const DeauthOrDisassoc &);
-// Sends the frame if possible. A peer that misses the frame gets another one when it sends its next frame, or removes
+// Sends the frame if possible. A failure needs no action: the peer gets another frame when it next sends data, or ends
 // the association after a timeout.
 void send_deauth_or_disassoc_frame(VSMP_ADAPTER *, const DeauthOrDisassoc &);
 

@@ -204,8 +204,8 @@ struct WscProbeReqMessage {
     }
 };
 
-// Forwards the WPS attributes of a probe request to the WPS daemon, if the BSS is a WPS proxy (WSC_PROXY). The BSS is
-// the one that the request was sent to. For a broadcast request, it is the first BSS.
+// Forwards the WPS attributes of a probe request to the WPS daemon, if the BSS with the address addr1 is a WPS proxy
+// (WSC_PROXY). For a broadcast request, the first BSS decides.
 void forward_probe_request_to_wps_daemon(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request,
                                          WscProbeReqMessage &wsc)
 {
@@ -254,8 +254,8 @@ bool PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_
             continue;
         WscCheckPeerDPID(pAd, &frame.left[0], element.body);
         const std::span<const u8> attributes = element.body.subspan(4);
-        // An element that begins with a new attribute does not continue the previous element. Its attributes replace
-        // those of the previous elements.
+        // Every WPS attribute begins with 0x10. An element that begins with another byte continues the previous
+        // element. Any other element replaces the attributes of the previous elements.
         if (attributes[0] == 0x10)
             wsc.len = 0;
         wsc.append(attributes);

@@ -65,8 +65,8 @@ void HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
     post_hw_ctrl_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
 }
 
-// Sends the BSS record of each client link on the band of the changed BSS, if the link's channel, width or group rates
-// have changed. For a BSS, the firmware reads channel and width from the beacon, but a client link has no beacon.
+// Sends the BSS records of the client links on the band of `changed` again, if their channel, width or group rates have
+// changed. The firmware reads the channel and width of a BSS from its beacon, but a client link has no beacon.
 static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -99,10 +99,9 @@ void HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 i
                          BCN_OFFLOAD_REQ{wdev_idx, len, enable, is_tim, tim_pos, csa_pos});
 }
 
-// Copies the beacon, or the TIM frame, into the command for the firmware. Bottom halves are off, because the driver may
-// rebuild the beacon at any time. The beacon may also have changed since the request was queued. So the command gets
-// the beacon's present length and the present positions of its TIM and CSA elements. False: there is no frame to copy,
-// or the frame is too long.
+// Copies the beacon or the TIM frame into the command for the firmware. Bottom halves are off, because they may rebuild
+// the beacon. The beacon may also have changed since the request was queued. Its present length and element positions
+// therefore replace those in the request. False: there is no frame, or it is too long.
 static bool copy_beacon_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req,
                                  BCN_OFFLOAD *offload)
 {
@@ -149,8 +148,7 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
     }
     // after two refusals, the firmware continues with the old beacon and the old record
     ignore_failure(send_with_one_retry([&] { return QlCmdBcnOffloadSet(pAd, offload); }));
-    // Every change of the channel or its width ends in a new beacon. The request for a new BSS record was queued before
-    // the request for the beacon, so the firmware has already confirmed the record.
+    // Sends the BSS record again if the channel or its width has changed. Every such change ends in a new beacon.
     if (req.Enable && !req.IsTim)
         ignore_failure(send_bss_record_if_changed(pAd, wdev));
 }
@@ -158,7 +156,8 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
 // --- protection ------------------------------------------------------------------------------------------------------
 static void add_protection_modes(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
 {
-    // If both bands run, only the second band has 80 MHz channels. A single band never gets protection for 80 MHz.
+    // Protection for 80 MHz is only set for the second of two bands, which is 5 GHz. A single band never gets this
+    // protection.
     const u8 on_5g = cfg->band;
     if (modes & PROTECT_ERP)
         cfg->erp = 31;

@@ -51,8 +51,8 @@ void HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason); // BCN_REASON_*
 void HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *, u8 wdev_idx, u32 len, u8 enable, u8 is_tim, u32 tim_pos, u32 csa_pos);
 
 // --- TX burst ----------------------------------------------------------------------------------------------------
-// Starts or ends a TX burst of an interface. Each feature has its own priority, 0 to 8. Among all interfaces with the
-// same EDCA set, the burst with the highest priority applies.
+// Starts or ends a TX burst of an interface. Each feature that uses bursts has its own priority, 0 to 8. Among all
+// interfaces with the same EDCA set, the burst with the highest priority applies.
 void HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
 // Starts or ends the interface's TX burst with priority 0. Called when a BSS or a client link starts or ends, and when
 // a station or a repeater client joins. Only for handlers of requests, because this function doesn't queue its firmware

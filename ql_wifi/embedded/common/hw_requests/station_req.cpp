@@ -74,7 +74,7 @@ Status HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
     SEC_KEY_REQUEST request = *key;
     if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE) {
         u8 &sent = pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
-        // numbers 1 to 255; KeysSent is 0 until a pairwise key is queued for the station
+        // KeysSent counts from 1 to 255, and then from 1 again. 0 means that no pairwise key was queued yet.
         request.Number = sent = u8(sent % 0xFF + 1);
     }
     return queue_hw_ctrl_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);

@@ -118,8 +118,8 @@ Status send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
     info.BcTransmit = broadcast;
     info.McTransmit = multicast;
     info.BssInfoFeature = (same_rates ? 0u : BSS_INFO_BROADCAST_INFO) | (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
-    // Before the firmware has confirmed the whole record, its response to an update would be taken for the
-    // confirmation.
+    // Sends no update before the firmware has confirmed the whole record. The response to the update would be taken for
+    // this confirmation.
     if (kept.State != BSS_INFO_STATE_ACTIVE_ACKED || !info.BssInfoFeature)
         return STATUS_OK;
     if (const Status status = send_with_one_retry([&] { return AsicBssInfoUpdate(pAd, info); }); status != STATUS_OK)

@@ -94,9 +94,8 @@ static void finish_peer_removals(VSMP_ADAPTER *pAd, Is is)
         end_station_record(pAd, end);
 }
 
-// Ends the chip's record of a peer at once if the chip has no frames for the peer, or can't send them any more.
-// Otherwise the record waits in PeerRemovals. It also waits there while the chip recovers from an error, because the
-// chip would miss the command.
+// Ends the chip's record of a peer. If the chip still has to send frames to the peer, or recovers from an error, the
+// record first waits in PeerRemovals.
 void end_or_delay_station_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
     if (!can_chip_send_for_wdev(pAd, entry->wdev) ||
@@ -171,8 +170,8 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
     const auto may_resume =
-        // A removal is stored shortly before the peer's station entry becomes free. Until then, the peer can't use its
-        // record again.
+        // The peer can use its old record again as soon as its old station entry is free. The removal is stored shortly
+        // before that.
         [&](const PEER_REMOVAL &peer) {
             const bool has_left = pAd->MacTab.Content[peer.End.StaRec.WlanIdx].EntryType == ENTRY_TYPE_FREE;
             return is_same(peer) && has_left && !(peer.HasKey && wdev->SecConfig.PairwiseCipher & CIPHER_NONE);
@@ -192,9 +191,8 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
 }
 
 // --- free WCIDs for new stations ----------------------------------------------------------------------------------
-// Never chooses a peer with a key. Without the key, the chip would send the remaining frames of the peer unencrypted.
-// An attacker could cause this, because any device can fill the station table, and can disconnect a station by a forged
-// frame.
+// Never chooses a peer with a key, because the chip would send the peer's remaining frames unencrypted. An attacker
+// could cause this, since any device can fill the station table.
 bool finish_oldest_keyless_removal(VSMP_ADAPTER *pAd)
 {
     const PEER_REMOVAL *longest = nullptr;

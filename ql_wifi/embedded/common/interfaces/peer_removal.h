@@ -17,17 +17,16 @@ void finish_due_peer_removals(VSMP_ADAPTER *);
 constexpr u32 ALL_INTERFACES = ~0u;
 inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_NUM_MAX ? 1u << wdev->wdev_idx : 0; }
 
-// Called before interfaces close or restart. Sleeps up to 1 s, until the chip has returned the frames for the stations
-// and root access points that have left these interfaces. If a peer still has frames after that, its record remains
-// after the interface has closed. The function also waits for group frames, because the group key is deleted with the
-// BSS. This wait ends when no group frame has been returned for 3 s. Doesn't wait for a band that is interrupted by a
-// channel switch or a scan.
+// Called before interfaces close or restart. Sleeps until the chip has returned all frames for peers that have left
+// these interfaces, and all group frames. Gives up on the peers after 1 s: their records then stay after the interface
+// has closed. Gives up on group frames if none was returned for 3 s. Doesn't wait while a channel switch or a scan
+// interrupts the band.
 void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *, u32 interfaces);
 
-// Called when a peer joins its network again. If the chip still has frames for the peer, the peer keeps its record and
-// key, and "wcid" returns its old WCID. Without such a record, "wcid" returns WCID_NONE. False: the old record can't be
-// used again, and the peer has to repeat its request later. This happens, for example, if the network no longer uses
-// encryption: the old key would encrypt the new frames, too.
+// Called when a peer joins its network again. If the chip still has frames for the peer, the peer keeps its key and its
+// old WCID, which "wcid" returns. Otherwise "wcid" returns WCID_NONE. False: the old record still exists, but can't be
+// used again, and the peer has to repeat its request later. For example, the network no longer uses encryption, and the
+// old key would encrypt the new frames.
 bool cancel_peer_removal(VSMP_ADAPTER *, const u8 *addr, const WDEV *, u8 cli_idx, u8 *wcid);
 
 // Deletes the chip's record of a peer that has left, so that its WCID becomes free. Among the peers without a key,

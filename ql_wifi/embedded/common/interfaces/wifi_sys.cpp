@@ -149,7 +149,8 @@ void WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     APStopRekeyTimer(pAd, wdev);
     // The next steps sleep. Meanwhile the band may restart, so the state of the BSS is read only after them.
     ApCancelScanAndWait(pAd, wdev);
-    // no station may join from now on: its entry would remain, and would prevent it from joining other networks
+    // From now on, no station may join. Its station entry would stay after the end of the BSS, and prevent it from
+    // joining other networks.
     wdev->bss_ready = FALSE;
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
     wait_for_tx_of_closing_wdevs(pAd, interface_bit(wdev));

@@ -67,9 +67,8 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
 
     u32 features = link_peer_record_features(pAd->chipCap, peer);
     if (may_use_beamforming(pAd, wdev, peer, is_link)) {
-        // The root access point of a client link gets beamforming whenever the link connects. The peer of a repeater
-        // client gets beamforming only if no link and no repeater client has used beamforming before. ApCliBfValid
-        // stays set after a disconnect.
+        // The peer of a client link always gets beamforming. The peer of a repeater client gets it only if no link and
+        // no other client has used it before: ApCliBfValid stays set after a disconnect.
         const bool is_first = !std::exchange(pAd->WifiSysInfo.ApCliBfValid, TRUE);
         if (is_link || is_first)
             features |= STA_REC_BF;

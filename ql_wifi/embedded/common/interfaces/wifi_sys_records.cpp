@@ -51,8 +51,8 @@ void WifiSysInfoInit(VSMP_ADAPTER *pAd)
     WifiSysInfoReset(pAd, &pAd->WifiSysInfo);
 }
 
-// Clears all records. It finds them through the tables of interfaces and stations, not through the lists. The links of
-// the lists are stored in these tables, which are cleared between a close and the next open.
+// Clears all records. Finds them through the tables of interfaces and stations, because the links of the record lists
+// may already have been cleared.
 void WifiSysInfoReset(VSMP_ADAPTER *pAd, WIFISYS_INFO *info)
 {
     for (WDEV *wdev : pAd->wdev_list) {

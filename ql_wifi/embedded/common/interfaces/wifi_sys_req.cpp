@@ -80,8 +80,8 @@ Status HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool wait
 // --- handlers; they send the snapshot in the request, because the driver's record may have changed meanwhile -------
 void disconnect_refused_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    // If the refused entry is that of a client link's group frames, the link's root access point is disconnected.
-    // Otherwise the link would stay connected without receiving broadcasts.
+    // The group frames of a client link have an entry without a peer. If the firmware refused this entry, the link's
+    // root access point is disconnected, because the link would receive no broadcasts.
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.bValid && link.wdev.bss_info_argument.BcMcWlanIdx == wcid)
             wcid = link.RootWcid;

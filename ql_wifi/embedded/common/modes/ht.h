@@ -16,7 +16,7 @@ struct HT_PHY_MODE { // HT settings of an interface
 };
 
 // Applies the HT settings of an interface, and updates all interfaces on the channel. If phy_mode contains no HT, only
-// clears the HT settings of interfaces on the channel that have no HT mode.
+// clears DesiredHtPhyInfo of the interfaces on the channel that have no HT mode.
 void SetCommonHT(VSMP_ADAPTER *, u8 phy_mode, u8 channel, WDEV *);
 void VSMPSetHT(VSMP_ADAPTER *, const HT_PHY_MODE *, WDEV *);
 // apidx: index of a BSS, or APCLI_IDX_BASE + index of a client link.
