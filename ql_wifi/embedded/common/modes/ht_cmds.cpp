@@ -58,7 +58,7 @@ static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 template <auto Get, auto Set>
 static bool apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
-    // until this call, the beacons may still announce the old channel and width
+    // ends an announced channel switch at once, so that the new width belongs to the new channel
     finish_announced_channel_switch(pAd, wdev);
     const u8 before = Get(wdev), ht_bw = wlan_operate_get_ht_bw(wdev);
     const u8 tuned = HcGetBw(pAd, wdev), centre = wdev->CentralChannel, ht_centre = pAd->CommonCfg.CentralChannel;
@@ -75,7 +75,7 @@ static bool apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 want
         return true;
     }
     Set(wdev, before);
-    wlan_operate_set_ht_bw(wdev, ht_bw); // this width may be 20 MHz because of a neighbouring BSS
+    wlan_operate_set_ht_bw(wdev, ht_bw); // the width in use: 20 MHz if a neighbouring BSS forbids 40 MHz
     apply_setting_changes(pAd, wdev, UPDATE_HT_VHT);
     if (settles)
         update_5g_bandwidths(pAd);
@@ -84,8 +84,8 @@ static bool apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 want
     return false;
 }
 
-// If the command was entered on the device of a client link, disconnects the link, which then joins again. A link
-// announces its channel width only when it joins.
+// If the command was entered on the device of a client link, disconnects this link. It joins again, and then announces
+// its new channel width.
 static void disconnect_link_of_request(VSMP_ADAPTER *pAd)
 {
     if (APCLI_ENTRY *link = link_of_request(pAd); link && link->bValid)
@@ -140,8 +140,7 @@ static bool Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         return true;
     const s32 wanted = parse_number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
-    // With two bands, each radio has half of the antenna paths and at most 80 MHz. The profile's widths have the same
-    // limit.
+    // With two bands, each radio has half of the antenna paths, and at most 80 MHz.
     const bool shares_antenna_paths = pAd->CommonCfg.dbdc_mode;
     if ((bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2) || (bw > VHT_BW_80M && shares_antenna_paths))
         return false;
@@ -151,7 +150,7 @@ static bool Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         wlan_config_set_vht_bw(wdev, bw);
         wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
     } else if (!apply_width_or_offset_setting<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
-        common = wlan_config_get_vht_bw(wdev); // the old width, or the new one if the band was already restarted
+        common = wlan_config_get_vht_bw(wdev); // the old width, or the new one if the restart of the band has failed
         return false;
     } else {
         disconnect_link_of_request(pAd);
@@ -187,7 +186,7 @@ static bool Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
     on = u8(parse_number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
     const bool taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
-    // Only if this setting is on, 2.4 GHz beacons announce that the BSS supports 20/40 MHz coexistence management.
+    // Beacons on 2.4 GHz announce whether 20/40 MHz coexistence management is on.
     return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken;
 }
 
@@ -250,7 +249,7 @@ static u8 parse_vht_mcs(const WDEV *wdev, const char *streams_text, const char *
     const u8 code = fixed ? u8((streams - 1) * 16 + mcs) : MCS_AUTO;
     LOG(LOG_CFG, LOG_TRACE, "%s(): %dSS-MCS%d, Auto=%s\n", "Set_HtMcs_Proc", fixed ? streams : 0, code,
         fixed ? "FALSE" : "TRUE");
-    // Three streams with MCS 1 have the code 33, which is MCS_AUTO.
+    // Three streams with MCS 1 give the code 33, which already means MCS_AUTO. So the command refuses this MCS.
     return fixed && code == MCS_AUTO ? NO_SUCH_MCS : code;
 }
 

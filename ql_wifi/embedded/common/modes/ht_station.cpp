@@ -52,7 +52,7 @@ static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const 
         last = supported[i] + supported[i + 1] - 1;
     }
     u8 side = wlan_operate_get_ext_cha(wdev);
-    if (side == EXT_CHA_NONE) // the BSS uses 20 MHz at present, and will have a secondary channel again
+    if (side == EXT_CHA_NONE) // at 20 MHz, uses the side that the BSS will have at 40 MHz again
         side = choose_secondary_channel_offset(wdev->sys_handle, wdev->channel, wlan_config_get_ext_cha(wdev));
     if (side == EXT_CHA_ABOVE)
         return last >= wdev->channel + 4;

@@ -14,9 +14,8 @@ u8 get_ht_max_mcs(const VSMP_ADAPTER *, const u8 *own_set, const u8 *peer_set);
 void set_ht_fixed_mcs(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 wanted, u8 most);
 void set_sta_ht_cap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const HT_CAPABILITY *);
 
-// Result of usable_fixed_mcs: the configured MCS of an interface, reduced to what the station supports, and the number
-// of streams. Without a station (null), only the interface sets the limit. An HT MCS also determines the number of
-// streams. If no MCS is configured, mcs is MCS_AUTO.
+// Result of usable_fixed_mcs: the interface's configured MCS and its number of streams, limited to what the station
+// supports. If the station is null, only the interface sets limits. If no MCS is configured, mcs is MCS_AUTO.
 struct MCS_AND_STREAMS {
     u8 mcs, streams;
 };

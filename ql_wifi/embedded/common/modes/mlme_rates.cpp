@@ -180,7 +180,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
     u8 rate = sum.max_desired;
     if (wdev->bAutoTxRateSwitch) {
         if (is_link_up)
-            wdev->TxRate = std::min(wdev->TxRate, RATE_IDX_24M); // TxRate is only logged, and selects CCK or OFDM below
+            wdev->TxRate = std::min(wdev->TxRate, RATE_IDX_24M); // TxRate is logged, and selects CCK or OFDM below
         wdev->TxRateSwitchPending = 0;
     } else {
         rate = fixed_rate_index(sum, mcs);

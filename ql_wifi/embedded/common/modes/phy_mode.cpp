@@ -33,8 +33,8 @@ void set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
     SetCommonHtVht(pAd, wdev);
 }
 
-// True: an enabled client link of this band has an SSID to join. Without automatic connection, the link searches only
-// the channel that the BSSs use, and may come up later than they do. So the BSSs must stay on the configured channel.
+// True: an enabled client link on this band has an SSID to join. The BSSs then stay on the configured channel, because
+// the link may search for its root access point only there.
 static bool has_enabled_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
@@ -42,17 +42,17 @@ static bool has_enabled_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     });
 }
 
-// True: the interface starts on the band's channel. The first interface of a band selects another channel if this
-// channel is too narrow for it, unless a client link will search this channel for its root access point. An interface
-// that comes up beside others uses their channel, with the width that this channel allows.
+// True: the interface may start on the band's channel. The region must allow the channel, and the channel must be wide
+// enough for the interface. The width doesn't matter if other interfaces already use the channel, or if a client link
+// will search it.
 static bool may_keep_band_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return IsChannelInList(pAd, channel) && (HcBandHasOtherOpenWdev(pAd, wdev) || has_enabled_link_on_band(pAd, wdev) ||
                                              !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
-// True: the region doesn't allow the interface's channel, but other BSSs still use this channel, and the region allows
-// another channel for the interface's mode.
+// True: other BSSs of the band still use the interface's channel, although the region doesn't allow it. The region
+// allows another channel, to which the whole band can switch.
 static bool is_unlisted_channel_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const auto serves = [wdev](const MBSS_ENTRY &bss) {
@@ -72,7 +72,7 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
     BuildChannelList(pAd);
     bool stays = channel == 0 || may_keep_band_channel(pAd, wdev, channel);
     if (!stays && is_unlisted_channel_in_use(pAd, wdev, channel)) {
-        // The restart first disconnects the stations, and then switches all BSSs to a channel of the region.
+        // The restart first disconnects the stations, and then switches all BSSs to a channel that the region allows.
         const u8 rf = wmode_2_rfic(wdev->PhyMode);
         stays = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK;
     }

@@ -16,8 +16,8 @@
 
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
 
-// Restarts the band that the BSS leaves and the band that it joins, which are often the same. On a card with one radio,
-// all interfaces join the other band. Returns false if the firmware refused one of the BSSs.
+// Restarts the old band and the new band of the BSS, which are often the same. On a card with one radio, all interfaces
+// change to the new band. Returns false if the firmware refused one of the BSSs.
 static bool restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
 {
     const RestartLock turn(pAd);
@@ -34,7 +34,8 @@ static bool restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
         if (HcIsRadioAcq(other)) // a client link, or an interface that a factory test uses
             VSMPSetPhyMode(pAd, other, mode);
     }
-    // Removes the old modes. Each band gets the mode of one BSS, and the other BSSs add theirs when they start.
+    // Sets the mode of each band to that of one BSS, which removes old modes. The other BSSs add their modes when they
+    // start.
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         if (bss.wdev.if_up_down_state && wmode_2_rfic(bss.wdev.PhyMode) & bands)
             HcSetPhyMode(pAd, bss.wdev.PhyMode);
@@ -64,8 +65,8 @@ static bool Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
         if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))
             other.wdev.bWmmCapable = other.bWmmCapableSaved;
     LOG(LOG_CFG, LOG_TRACE, "Set_Cmm_WirelessMode_Proc::(BSS%d=%d)\n", bss - pAd->ApCfg.MBSSID, mode);
-    // A closed BSS applies its mode when it opens, so no band restarts. But on a card with one radio, a mode of the
-    // other band changes the band of all interfaces.
+    // A closed BSS only stores its mode and channel, and applies them when it opens. On a card with one radio, a mode
+    // of the other band changes the band of all interfaces, so these restart.
     const u8 rf = wmode_2_rfic(mode), channel = HcGetChannelByRf(pAd, rf);
     if (!bss->wdev.if_up_down_state && channel_2_rfic(channel) & rf) {
         bss->wdev.PhyMode = mode;

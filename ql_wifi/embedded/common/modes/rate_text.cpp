@@ -103,7 +103,7 @@ static const char *legacy_rate_text(u32 code)
     return code < std::size(texts) && texts[code] ? texts[code] : "unkonw, ";
 }
 
-// Returns the rate code for an MCS. An MCS that is not in the map already is a rate code.
+// Returns the rate code for an MCS. Values beyond the end of the map are rate codes themselves.
 static u32 rate_code(std::span<const u8> map, u32 mcs) { return mcs < map.size() ? map[mcs] : mcs; }
 
 void StatRateToString(VSMP_ADAPTER *pAd, ReplyText &text, u8 is_received, TX_RATE_WORD rate)

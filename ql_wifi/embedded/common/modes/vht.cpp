@@ -59,7 +59,7 @@ VHT_BLOCKS vht_width_and_centres(u8 channel, u8 vht_bw, u8 centre2)
 
 bool vht80_channel_group(const VSMP_ADAPTER *pAd, u8 channel)
 {
-    // The block of channels 132 to 144 has the centre 138. Some regions don't allow channel 144.
+    // Some regions don't allow channel 144, and so have no 80 MHz block with the centre 138 (channels 132 to 144).
     constexpr u8 region_number = 0x7F, centre_of_last = 138;
     const CHANNEL_BLOCK *block = find_channel_block(channel, BLOCK_80);
     if (!block || block->centre != centre_of_last)

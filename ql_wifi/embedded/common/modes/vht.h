@@ -18,8 +18,8 @@ u8 vht_cent_ch_freq(u8 channel, u8 vht_bw);
 // True: the channel is in an 80 MHz block. The block of channels 132 to 144 counts only if the region allows it.
 bool vht80_channel_group(const VSMP_ADAPTER *, u8 channel);
 bool vht160_channel_group(const VSMP_ADAPTER *, u8 channel); // True: the channel is in a 160 MHz block
-// Returns the place of the primary channel in its block: 0 for the lowest channel, 3 for the highest, 1 for the others
-// below the centre, 2 for the others above it.
+// Returns the position of the primary channel in its block. 0: the lowest channel. 1: another channel below the centre.
+// 2: another channel above the centre. 3: the highest channel.
 u8 vht_prim_ch_idx(u8 centre, u8 primary, u8 width);
 
 struct VHT_BLOCKS { // channel width and centre channels, as VHT elements contain them

@@ -145,8 +145,8 @@ static bool is_vht_on_2g(const FrameContext &frame)
            frame.channel < LAST_2G_CHANNEL;
 }
 
-// Limits our capability for a station that supports 160 MHz, if the interface would use more streams than are possible
-// at this width. True: the response needs an Operating Mode Notification element.
+// Limits the streams in our capability to those that the chip has at 160 MHz, if the station supports this width. True:
+// the response needs an Operating Mode Notification element.
 static bool limit_streams_at_160_mhz(const FrameContext &frame, VHT_CAPABILITY &own)
 {
     if (!frame.request || frame.request->VhtCapLen != sizeof own || !is_160_or_80p80(frame.pAd->CommonCfg.vht_bw) ||

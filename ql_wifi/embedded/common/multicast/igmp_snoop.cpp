@@ -24,11 +24,10 @@ struct GroupAddr {
     bool is_link_local;
 };
 
-// Returns the MAC address of an IPv4 group, and whether the group must stay out of the chip's table. This holds for
-// groups 224.0.0.x, by which hosts and routers of a link reach each other: not every host reports its membership, and
-// hosts that are not in the table would miss queries and announcements. Groups 239.0.0.x, used by multicast streams,
-// have the same MAC addresses. They may be in the table, except for the addresses of IGMP queries, mDNS and LLMNR,
-// which all hosts need.
+// Returns the MAC address of an IPv4 group. is_link_local: the chip's table must not contain this address, because all
+// hosts need its frames, even hosts that never report their membership. This is true for the groups 224.0.0.x.
+// Multicast streams use groups 239.0.0.x, which have the same MAC addresses. For them it is true only if the address is
+// also that of IGMP queries, mDNS or LLMNR.
 GroupAddr ipv4_group_to_mac(const u8 *ip)
 {
     constexpr u8 queries = 1, names = 251, other_names = 252;

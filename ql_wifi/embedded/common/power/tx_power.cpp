@@ -46,8 +46,8 @@ u8 tx_power_reduction_db(u32 percentage)
     return 12;
 }
 
-// Returns the index of a rate's four bits in the words of RatePower, which contain the CCK, OFDM and HT rates in this
-// order. -1: the rate has no entry.
+// Returns the index of the rate's power offset in RatePower, which contains the offsets of the CCK, OFDM and HT rates
+// in this order. -1: the rate has no offset.
 static s32 rate_power_index(TX_RATE_WORD rate)
 {
     constexpr struct {
@@ -62,7 +62,7 @@ static u8 rate_power_offset(const u32 *words, s32 place)
     return words[place / 8] >> shift[place % 8] & 0xF;
 }
 
-// Returns the power offset of the reference rate, for which the base power is defined.
+// Returns the power offset of the reference rate. Frames at this rate are sent with the base power.
 static u8 reference_rate_power_offset(const u32 *words, TX_RATE_WORD rate, u8 tx_paths)
 {
     const auto bits_8_to_11 = [words](u32 word) { return u8(words[word] >> 8 & 0xF); };

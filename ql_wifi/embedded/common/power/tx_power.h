@@ -18,7 +18,7 @@ u8 tx_power_reduction_db(u32 percentage); // returns by how many dB a TxPowerPer
 // Applies a new TxPowerPercentage to the interface's radio. False: the firmware refused the channel switch that applies
 // the power.
 [[nodiscard]] bool apply_tx_power_by_channel_switch(VSMP_ADAPTER *, const WDEV *);
-// Sets the band's TxPowerPercentage for the power limit that a root access point announces. The caller then applies the
-// percentage with apply_tx_power_by_channel_switch(). most: dBm, or TX_POWER_UNLIMITED to restore the configured
+// Adapts the band's TxPowerPercentage to the power limit that a root access point announces. The caller then applies
+// the percentage with apply_tx_power_by_channel_switch(). most: dBm, or TX_POWER_UNLIMITED to restore the configured
 // percentage.
 void ChangeToCellPowerLimit(VSMP_ADAPTER *, u8 band, u8 most);

@@ -11,8 +11,7 @@
 
 struct BAND_FILES { // profile files of one card
     const char *path_2g, *path_5g, *merged;
-    // prefix for the device names of BSSs from the 2.4 GHz file; its third letter is appended to the name of the second
-    // client link
+    // The device names of 2.4 GHz BSSs begin with this prefix. Its third letter is appended to the second link's name.
     const char *prefix;
 };
 static constexpr BAND_FILES kFiles[] = {
@@ -44,8 +43,8 @@ static bool is_merge_wanted(const char *text_5g, const char *text_2g)
     return read_dbdc_mode(text_5g) == Dbdc::On || read_dbdc_mode(text_2g) != Dbdc::Off;
 }
 
-// Reads the profile of one band. Returns 0, or the PROFILE_* value that multi_profile_check() returns without reading
-// further.
+// Reads the profile of one band. Returns 0, or the result with which multi_profile_check() ends at once:
+// PROFILE_NOT_MERGED if the file is missing, PROFILE_FAILED if it can't be read.
 static int read_band_file(const char *path, char *text)
 {
     if (!text)
@@ -66,7 +65,7 @@ static void store_merge_result(VSMP_ADAPTER *pAd, const BAND_FILES &files, const
 
 int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
 {
-    multi_profile_exit(pAd); // clears the result of an earlier start of the card that failed
+    multi_profile_exit(pAd); // a failed start of the card may have left an old result
     const u32 card = get_dev_config_idx(pAd);
     if (card >= std::size(kFiles))
         return PROFILE_NOT_MERGED;
@@ -87,7 +86,7 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
         return PROFILE_FAILED;
     }
     store_merge_result(pAd, files, bands.bss_num);
-    // This file only informs the administrator. The driver never reads it, and starts without it, too.
+    // The merged file only informs the administrator. The driver never reads it, so a failure is ignored.
     ignore_failure(write_profile(files.merged, text, true));
     return PROFILE_MERGED;
 }
@@ -99,8 +98,8 @@ u8 is_multi_profile_enable(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.e
 u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf1_num; }
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf2_num; }
 
-// Returns the prefix for names of interfaces that belong to the second file. Null: there is no second file, so all
-// interfaces of the card have the usual names.
+// Returns the device name prefix of BSSs from the 2.4 GHz profile. Null: the card has no merged profile, so its devices
+// have the usual names.
 static const char *second_band_ifname_prefix(VSMP_ADAPTER *pAd)
 {
     const MULTI_PROFILE_INFO &info = pAd->MultiProfile;

@@ -60,8 +60,9 @@ static constexpr PROFILE_KEY kDirectLink[] = {
      "I/F(vn%d) DLSCapable=%d\n"},
 };
 
-// Sets U-APSD for each BSS. A single value applies to all BSSs. Client links get the value of the first BSS in their
-// profile file. The key ApCliAPSDCapable, which is read later, can replace it.
+// Sets U-APSD for each BSS. A single value applies to all BSSs. Client links get the value of the first BSS. In a
+// merged profile, the second link gets the value of the first 2.4 GHz BSS. The key ApCliAPSDCapable, which is read
+// later, can replace these values.
 static void load_uapsd_settings(const PROFILE &p, const PROFILE_KEY &row)
 {
     AP_CFG &ap = p.pAd->ApCfg;

@@ -58,8 +58,8 @@ static constexpr PROFILE_KEY kTargets[] = {
      "ApCliEntry[%d].wdev.PhyMode=%d\n"},
 };
 
-// The first client link uses the band of the first BSS, and the second link the other band. If no BSS of this band has
-// the link's wireless mode, the link gets the highest mode among these BSSs.
+// Gives each client link a wireless mode that a BSS of its band uses: if possible the link's own mode, or else the
+// highest mode. The first link belongs to the band of the first BSS, the second link to the other band.
 static void match_link_modes_to_bss(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;

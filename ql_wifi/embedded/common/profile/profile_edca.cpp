@@ -17,9 +17,8 @@ static void set_edca_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
         wlan_config_set_edca_valid(&pAd->ApCfg.MBSSID[bss].wdev, valid);
 }
 
-// Sets default parameters in the shared EDCA set 0 and in the sets of all interfaces, in case the profile has no values
-// for them. With a valid set of zeros, a sender would never back off. set_edca_valid() decides later whether a set is
-// valid.
+// Sets default parameters in the shared EDCA set 0 and in the sets of all interfaces. The profile may contain no values
+// for a set, and with zeros, senders would never back off.
 static void set_default_edca_sets(VSMP_ADAPTER *pAd)
 {
     set_default_ap_edca_param(&pAd->CommonCfg.APEdcaParm[0]);
@@ -32,7 +31,8 @@ void load_wmm_settings(const PROFILE &p)
     if (!read_profile_value(p, "WmmCapable", 32, TRIM))
         return;
     const VALUE_LIST values = split_values(p.value);
-    bool any = false; // true: WMM is on for this BSS or for one before it in the list, so the shared set stays valid
+    // true: WMM is on for this BSS or an earlier one, so a BSS without WMM no longer clears the shared set's bValid
+    bool any = false;
     if (values.num)
         set_default_edca_sets(p.pAd);
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {

@@ -24,9 +24,9 @@ static Status close_file(OS_FILE *file, const char *path)
     return STATUS_FAIL;
 }
 
-// True: the file contains zeros where text should be, as after a power cut during a write. If the line with a
-// passphrase is lost, a network would start without encryption. A complete text may have zeros behind its last line, or
-// one zero behind its last word.
+// True: the file contains zeros where text should be, as after a power cut during a write. Such a file is refused: if
+// it has lost the line with a passphrase, a network would start without encryption. Zeros behind the last line are
+// allowed, and one zero behind the last word.
 static bool has_zeroed_text(const char *text, s32 bytes)
 {
     const s32 len = s32(std::strlen(text));
@@ -84,7 +84,8 @@ Status write_profile(const char *path, const char *text, bool is_own)
         return status;
 
     u32 len = u32(std::strlen(text));
-    while (len > 1 && text[len - 1] == '\n' && text[len - 2] == '\n') // removes empty lines that replaced a longer text
+    // ignores empty lines at the end, which overwrite_rest_with_newlines() has written
+    while (len > 1 && text[len - 1] == '\n' && text[len - 2] == '\n')
         len--;
     s32 failed = os_file_set_mode(&file, FILE_MODE_OWNER_ONLY); // an older file may be readable for others
     if (!failed)

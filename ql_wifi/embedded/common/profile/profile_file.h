@@ -34,7 +34,7 @@ constexpr Status PROFILE_MISSING = Status(2);
 // Reads up to PROFILE_TEXT_SIZE - 1 bytes of a file, which may be empty. Returns PROFILE_MISSING if there is no such
 // file.
 Status read_profile(const char *path, char *text);
-// Writes a profile file that only its owner can read. is_own: the file belongs to the driver, which writes it at each
-// start. It is created if it is missing, and it can't be a symbolic link. A file of the administrator must exist, and
-// may be a link. Its new text survives a power failure after this function has returned STATUS_OK.
+// Writes a profile file that only its owner can read. is_own: the driver writes this file at each start, creates it if
+// it is missing, and accepts no symbolic link. Otherwise the file belongs to the administrator: it must exist, may be a
+// link, and is safe from a power failure once this function has returned STATUS_OK.
 Status write_profile(const char *path, const char *text, bool is_own = false);

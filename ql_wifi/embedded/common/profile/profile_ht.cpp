@@ -139,8 +139,8 @@ static s32 set_fixed_tx_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 
 static void set_mcast_bw(TX_RATE_WORD &rate, bool wide) { rate.BW = wide ? BW_40 : BW_20; }
 
-// Sets the channel width of the whole card from the first value, also for multicast frames. Then each BSS with a value
-// in the list gets its own width.
+// Sets the channel width of the whole card and of its multicast frames from the first value. Then each value sets the
+// width of its BSS.
 static void load_ht_bandwidths(const PROFILE &p, const PROFILE_KEY &row)
 {
     const VALUE_LIST values = split_values(p.value);

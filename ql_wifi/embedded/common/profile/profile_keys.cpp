@@ -13,7 +13,7 @@ bool read_nonempty_value(const PROFILE &p, const char *key, u32 size)
 {
     if (!read_profile_value(p, key, size, TRIM))
         return false;
-    trim_end(p.value); // a carriage return is not a value
+    trim_end(p.value); // removes the carriage return, which alone is not a value
     return p.value[0];
 }
 

@@ -26,7 +26,7 @@ struct PROFILE_KEY {
     // setter writes the log.
     const char *line = nullptr;
     u8 level = LOG_TRACE;
-    const char *const *names = nullptr; // two texts, logged in place of 0 and of any other value
+    const char *const *names = nullptr; // names[0] is logged for 0, names[1] for any other value
 };
 
 bool read_profile_value(const PROFILE &, const char *key, u32 size, u8 trim); // returns false if the key is absent
@@ -76,7 +76,7 @@ struct BAND_KEY {
     u32 most; // maximum number of values
     s32 (*filter)(s32);
     void (*set)(WDEV *, s32 value);
-    const char *line = nullptr; // log format for position and value, or for a text from "names"
+    const char *line = nullptr; // log format with two numbers, position and value. If "names" is set: with one text
     u8 level = LOG_TRACE;
     const char *const *names = nullptr;
     NumberFilter second_name = is_nonzero; // returns 1 if names[1] is logged for a value, 0 for names[0]
@@ -120,7 +120,7 @@ s32 set_bss_wlan_value(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 void set_obss_scan_defaults(COMMON_CONFIG *);
-// not_seven: log line if there are not seven values; all parameters then get their defaults
+// not_seven: log line for a list that doesn't have seven values. All parameters then get their defaults.
 void set_obss_scan_params(COMMON_CONFIG *, const VALUE_LIST &, const char *not_seven);
 
 // Handlers of private commands change the interface from which the request came. While this object exists, they change

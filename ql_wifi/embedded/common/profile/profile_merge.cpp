@@ -38,7 +38,7 @@ struct MERGE_RULE {
     const char *filler = nullptr; // value for BSSs behind the end of a list; null: the last value is repeated
     u8 trim = TRIM;               // TRIM: spaces in front of a list are skipped
     u8 first = 1;                 // numbered keys: number of the first BSS
-    const char *list = nullptr;   // numbered keys: name of the key without a number, for a list or for the first BSS
+    const char *list = nullptr;   // name of the key without a number. Its value is a list, or belongs to the first BSS
     ListExtension list_extension = NO_EXTENSION;
     bool may_have_semicolon = false; // true: in a file with one BSS, the value may contain a ";"
 
@@ -107,8 +107,8 @@ void write_merged_value(MERGE &m, const char *key)
     write_merged_line(m, key);
 }
 
-// Writes the value that was read. If the key was not found, removes its lines: the 5 GHz file may have lines for BSS
-// numbers that now belong to the 2.4 GHz file.
+// Writes the value that was read from the 2.4 GHz file. If there was none, removes the key's lines: they come from the
+// 5 GHz file, where the number in the key means another BSS.
 void write_or_remove_key(MERGE &m, const char *key, bool found)
 {
     if (found)
@@ -168,8 +168,8 @@ const char *value_beyond_list(const MERGE_RULE &rule, const Values &values, u32 
     return rule.filler ? rule.filler : values[num - 1];
 }
 
-// Appends exactly "count" values from the file's list. Longer lists are cut, shorter ones are filled up. With another
-// number of values, those of the other file would apply to the wrong BSSs.
+// Appends exactly "count" values from the file's list: cuts a longer list, and fills up a shorter one. This keeps the
+// values of the other file at the positions of their BSSs.
 void append_bss_value_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
 {
     Values values;
@@ -346,7 +346,7 @@ bool build_line_from_edca_lists(MERGE &m, u32 file, const EdcaLists &keys, const
         if (!read_file_value(m, file, keys[i], KEEP_SPACES))
             return false;
         trim_end(m.value);
-        if (!m.value[0]) // the reader would stop at a line that lacks a field
+        if (!m.value[0]) // a line that lacks a field would make the driver ignore all further EDCA sets
             return false;
         multi_profile_replace(m.value, ';', ',');
         append_to_line(m, i ? ";" : "");
@@ -446,8 +446,8 @@ void write_edca_sets(MERGE &m, const MERGE_RULE &rule)
     os_fill_mem(moves.to, sizeof moves.to, SET_NONE);
     assign_edca_set_numbers(m, rule.key, moves);
 
-    // If the 5 GHz file has no EdcaIdx line, the APEdca lines of the merged profile precede its EdcaIdx line. Otherwise
-    // they follow this line.
+    // If the 5 GHz file has no EdcaIdx line, the APEdca lines are written before the merged EdcaIdx line, otherwise
+    // after it.
     const bool sets_come_first = !profile_has_key(rule.key, m.from->text[FILE_5G]);
     const bool any = sets_come_first ? write_edca_lines(m, moves) : has_edca_sets(m, moves);
     if (!any)

@@ -26,8 +26,8 @@ static s32 set_rx_airtime_enabled(VSMP_ADAPTER *pAd, u32, char *text)
     return pAd->vow_rx_time_cfg.rx_airtime_en = parse_decimal(text) != 0;
 }
 
-// Stores a limit of a group, and converts it to tokens for each refill period. The key VOW_Refill_Period is read later,
-// and doesn't change these tokens.
+// Stores a rate or airtime limit of a VOW group, and converts it to tokens for each refill period. If
+// VOW_Refill_Period, which is read later, changes the period, the tokens stay as they are.
 template <auto Field, auto Token, auto Convert, u8 which, NumberFilter filter>
 static s32 set_vow_limit(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {

@@ -438,8 +438,8 @@ bool Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
 
     ctrl->TxTokenLowMark = ctrl->RxTokenLowMark = u32(mark);
     ctrl->TxTokenHighMark = 2 * u32(mark);
-    // Reception resumes when more RX tokens than this mark are free. With cut-through RX, each buffer in RX ring 0
-    // holds a token, so the mark must be lower than the number of all other tokens.
+    // Reception resumes when more RX tokens than this mark are free. With cut-through RX, the buffers of RX ring 0
+    // always hold RX_RING_SIZE tokens, so a higher mark would never be reached.
     ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1);
     LOG(LOG_CFG, LOG_OFF, "Set CtLowWaterMark: %d", mark);
     return true;

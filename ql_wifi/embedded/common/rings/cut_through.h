@@ -29,8 +29,8 @@ NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
 using WcidCounts = std::array<u16, 256>;
 WcidCounts count_tx_frames_by_wcid(const CT_CTRL_BLOCK *); // returns the number of frames in the chip for each WCID
-// Counts the frames that the chip still holds for this WCID as frames of WCID 0 from now on, because another station
-// may get the WCID.
+// Counts the frames that the chip still holds for this WCID as frames of WCID 0. The next station with this WCID then
+// begins with none.
 void detach_tx_tokens_from_wcid(const CT_CTRL_BLOCK *, u8 wcid);
 
 // Tokens of received frames. cut_through_rx_enq() takes a token for a ring buffer, which still belongs to the ring.
@@ -46,10 +46,10 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 // Flow control of a TX ring. The CT_BLOCK_* bits are the reasons for which the ring's network devices are stopped. When
 // the last bit is cleared, the devices' queues are woken.
 //
-// cut_through_tx_state() returns true if all of the given bits are set for the ring. With CT_BOTH_RINGS, it returns
-// true if all of them are set for ring 0 or all of them are set for ring 1.
+// cut_through_tx_state() returns true if all of the given bits are set for the ring. With CT_BOTH_RINGS, one ring with
+// all of these bits is enough.
 bool cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
-// Sets the bits and stops the device's queue, or clears the bits (block 0). If there is no memory to remember the
+// block 1: sets the bits, and stops the device's queue. block 0: clears the bits. If there is no memory to remember the
 // device, its queue keeps running.
 void cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);
 // Wakes the devices that were stopped for lack of tokens, if enough tokens are free again.

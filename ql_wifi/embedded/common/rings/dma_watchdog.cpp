@@ -143,7 +143,8 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     VS54XXDMADisable(pAd);
     os_msec_delay(1);
     pAd->bPdmaReset = 1;
-    // Only one received buffer is dropped. On a quiet channel, the next buffers may contain responses of the firmware.
+    // From now on, only one received buffer is dropped. On a quiet channel, the buffers after it may contain responses
+    // of the firmware.
     pAd->RxDropCount = PDMA_RESET_DROPS - 1;
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_25, GLO_RESET_25);
     reset_host_interface(pAd);

@@ -14,7 +14,8 @@
 namespace {
 
 constexpr u32 FRAME_LEN_MAX = 16383;
-constexpr u32 CPU_IDX_UPDATE_INTERVAL = 32; // in a long burst, the chip gets its slots back in portions of this size
+// in a long burst, the driver returns this number of slots to the chip at a time
+constexpr u32 CPU_IDX_UPDATE_INTERVAL = 32;
 static_assert(std::has_single_bit(CPU_IDX_UPDATE_INTERVAL));
 
 struct Buffer {  // a receive buffer
@@ -108,7 +109,8 @@ struct RxRingReader {
                 return frame;
         }
         frame.is_valid_frame = false;
-        const bool without_end = frame.segments + 1 == RX_RING_SIZE; // true: no slot of the full ring ends the frame
+        // true: the frame fills the ring, and still has no last slot
+        const bool without_end = frame.segments + 1 == RX_RING_SIZE;
         return without_end ? frame : RingFrame{};
     }
 
@@ -184,9 +186,9 @@ struct RxRingReader {
 
     // --- reading one frame -----------------------------------------------------------------------------------
 
-    // Drops the frame or event of a slot, so that the slot can be used again. Frees the tokens that the buffer returns.
-    // False: the buffer can't be mapped again yet. AllocPa of the buffer is then 0, so that the next call does not free
-    // the tokens a second time.
+    // Drops the frame or event in a slot, so that the slot can be used again. If the chip returns tokens in it, frees
+    // these tokens. False: the buffer can't be mapped for DMA yet. Its AllocPa is then 0, so that the next call does
+    // not free the tokens a second time.
     bool recycle_slot(RING_CELL &cell, u32 len, Buffer fresh)
     {
         if (cell.DmaBuf.AllocPa) {
@@ -300,10 +302,9 @@ struct RxRingReader {
         return pRxBlk;
     }
 
-    // Loads the beginning of the next frame into the cache, if the chip has written the frame. The chip's index can run
-    // ahead of the frames. If the cache loaded a buffer too early, the driver would later read the old bytes, because
-    // linux_pci_unmap_single() discards no cache lines on the board's processor. Returns word1 of the frame's
-    // descriptor.
+    // Loads the beginning of the next frame into the cache. Only a frame that the chip has already written may be
+    // loaded: linux_pci_unmap_single() discards no cache lines, so the driver would later read old bytes. Returns word1
+    // of the frame's descriptor.
     u32 prefetch_next_frame()
     {
         const RING_CELL &next = head();
@@ -330,7 +331,7 @@ struct RxRingReader {
         ring.RxCpuIdx = last;
         ring.RxSwReadIdx = following;
         *pending -= slots;
-        // The indices differ in one of their higher bits if a portion ends between them.
+        // Notifies the chip after the last pending frame, and each time that CPU_IDX_UPDATE_INTERVAL slots were passed.
         if (*pending == 0 || (following ^ first) >= CPU_IDX_UPDATE_INTERVAL) {
             write_barrier();
             reg_write(pAd, ring.RegCpuIdx, last);
@@ -367,9 +368,9 @@ NDIS_PACKET *request_rx_reschedule(u8 *bReschedule, u32 *pRxPending)
     return nullptr;
 }
 
-// Drops a frame or event, and returns the slots to the chip. If the slot's buffer can't be mapped for DMA, the slots
-// stay with the driver, and a later read tries again. Callers have four reasons: the frame is invalid, it must not be
-// read during a DMA reset, there is no fresh buffer for its slot, or the slot's buffer is not mapped for DMA.
+// Drops a frame or event that is invalid, must not be read during a DMA reset, or has no usable buffer. Returns its
+// slots to the chip. If the slot's buffer can't be mapped for DMA, the driver keeps the slots, and a later read tries
+// again.
 template <RingContent What>
 [[gnu::noinline]] NDIS_PACKET *drop_frame_and_return_slots(VSMP_ADAPTER *pAd, const RingFrame frame, const Buffer fresh,
                                                            u8 *bReschedule, u32 *pRxPending)
@@ -430,8 +431,8 @@ template <RingContent What>
     return take_frame<What>(pAd, frame, pRxBlk, bReschedule, pRxPending);
 }
 
-// This function and take_scattered_frame() each contain a copy of take_frame(). So the copy for frames with a single
-// slot contains no code that only longer frames need.
+// Reads the next frame or event. Frames in several slots are left to take_scattered_frame(), which contains its own
+// copy of take_frame(). This keeps the code for a single slot short.
 template <RingContent What>
 NDIS_PACKET *take_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {

@@ -38,8 +38,8 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u3
 // Frees the packet. If the ring uses tokens, also frees the token of the frame.
 void free_received_frame(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *);
 
-// True: ring 0 still contains frames, because there was no memory for new buffers. This is valid after a read has
-// returned null and no slots are pending.
+// Call this function when a read has returned null and no slots are pending. True: ring 0 still contains frames,
+// because there was no memory for new buffers.
 inline bool rx_ring_has_frames(const VSMP_ADAPTER *pAd)
 {
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;

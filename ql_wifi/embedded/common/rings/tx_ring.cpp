@@ -178,8 +178,8 @@ void free_command_slot_packets(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *c
     free_unexpected_second_packet(pAd, cell, caller);
 }
 
-// Gives a station a place in the transmit order (tx_swq) if it has lost its place while packets were still queued for
-// it. This never happens at present: TokenCount counts the lost places, and no code increments it.
+// Adds a station to the transmit order (tx_swq) again if packets are queued for the station, but have lost their slots
+// in the order. This never happens at present: TokenCount counts the lost slots, and no code increments it.
 static void requeue_station_if_packets_wait(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
 {
     if (que_idx > QID_VO || wcid < 0)

@@ -230,7 +230,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.mark = OPEN_TPC_REQ, .run = TpcReqTabInit, .failed = "TpcReqTabInit failed, Status[=0x%08x]"},
     {.mark = OPEN_TX_STATUS, .run = init_tx_status_tables},
     {.run = disable_lan_nat_speed_up},
-    {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // sets the marks of its own steps
+    {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // runs further open steps, which have marks of their own
     {.run = enable_configured_repeater},
     {.mark = OPEN_MLME, .run = MlmeInit, .failed = "MlmeInit failed, Status[=0x%08x]"},
     {.run = mark_initialized_and_init_asic},
@@ -389,7 +389,8 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
 {
     const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
-    finish_announced_channel_switch(pAd, wdev); // keeps waiting frames encrypted, as in MBSS_Close()
+    // frames that wait for the switch must leave before their key is deleted, see MBSS_Close()
+    finish_announced_channel_switch(pAd, wdev);
     wdev->allow_beacon = FALSE;
     handle_close_in_low_power(pAd, wdev->if_dev);
     end_scan_and_tune_back(pAd, wdev);

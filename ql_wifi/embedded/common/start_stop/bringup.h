@@ -21,10 +21,9 @@ void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *);
 void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *);
 
 // --- steps of open and close -----------------------------------------------------------------------------------
-// When the card is brought up, the open steps run in their order. Each step's mark is set in OpenStepsDone before the
-// step runs, so that a step which fails half-way is undone like a complete one. When the card goes down, or after an
-// open step has failed, the close steps run, in an order of their own. A close step with a mark runs only if this mark
-// is set. A close step without a mark always runs.
+// The open steps bring the card up. When the card goes down, or after an open step has failed, the close steps run, in
+// an order of their own. A close step with a mark runs only if the open step with the same mark has begun, even if that
+// step failed half-way. A close step without a mark always runs.
 enum : u32 {
     OPEN_IRQ_LINE = 1 << 0,
     OPEN_OWNERSHIP = 1 << 1,

@@ -22,7 +22,7 @@
 
 static constexpr u32 REG_SER_ANSWER = 0x41F8, REG_SER_STORED = 0x4224;
 static constexpr u32 ANSWER_STOPPED = 1, ANSWER_REINIT_DONE = 2, ANSWER_RECOVER_SEEN = 8;
-static constexpr u32 REQUEST_WAIT_MS = 3000; // requests wait for the end of a recovery, at most 3 s from its start on
+static constexpr u32 REQUEST_WAIT_MS = 3000; // requests wait until a recovery ends, or until 3 s after its start
 
 // --- time log ----------------------------------------------------------------------------------------------------
 static u32 read_tsf_us(VSMP_ADAPTER *pAd)
@@ -61,17 +61,17 @@ static void ack_dma_stop_and_wait(VSMP_ADAPTER *pAd)
     ctl.SerTime[1] = read_tsf_us(pAd);
 }
 
-// True: the card is gone, or it is closing and frees its rings. In low power, firmware commands are disabled as well,
-// but the card stays open.
+// True: the card is gone, or is closing and frees its rings. Firmware commands are disabled while the card closes, but
+// also in low power, in which the card stays open.
 static bool is_card_gone_or_closing(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) ||
            !(pAd->LowPower || flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD));
 }
 
-// Frees the buffers of all rings and allocates new ones. The DMA engine is disabled first and has 100 ms to finish,
-// because it could write to freed buffers. After that, the recovery continues in any case: the chip may report a busy
-// engine until it has recovered. False: the card is closing.
+// Frees the buffers of all rings and allocates new ones. First disables the DMA engine, which could write to freed
+// buffers, and waits up to 100 ms for it. Then continues even if the engine is still busy: the chip may report this
+// until it has recovered. False: the card is closing.
 static bool realloc_rings(VSMP_ADAPTER *pAd)
 {
     if (is_card_gone_or_closing(pAd))

@@ -91,7 +91,7 @@ static void set_interface_defaults(WDEV &wdev)
     wdev.bAutoTxRateSwitch = TRUE;
     wdev.HTPhyMode = wdev.MaxHTPhyMode = wdev.MinHTPhyMode = wdev.MgmtTxRate = {};
     os_zero_mem(&wdev.DesiredHtPhyInfo, sizeof wdev.DesiredHtPhyInfo);
-    wdev.non_erp_sta = 0; // the station table, which marks the counted stations, is cleared as well
+    wdev.non_erp_sta = 0; // the station table is cleared as well, so no 802.11b station is left
     wdev.ForbidTx = FORBID_TX_NOT_READY;
     wdev.csa_count = 0;
     os_zero_mem(&wdev.asked, sizeof wdev.asked);
@@ -118,7 +118,7 @@ static void set_bss_defaults(VSMP_ADAPTER *pAd, MBSS_ENTRY &bss)
     TIM_BUF &tim = bss.wdev.bcn_buf.tim_buf;
     VSMPFreeNdisPacket(pAd, std::exchange(tim.TimPkt, nullptr));
     tim.bTimSntReq = FALSE;
-    if (bss.WscControl.WscPinFailed) // the disclosed PIN is still refused after all interfaces were closed
+    if (bss.WscControl.WscPinFailed) // WscControl is cleared below, but the disclosed PIN must stay refused
         remember_disclosed_pin(pAd, bss.WscControl.WscLastPinCode);
     u8 *const behind_interface = reinterpret_cast<u8 *>(&bss) + sizeof bss.wdev;
     os_zero_mem(behind_interface, sizeof bss - sizeof bss.wdev);

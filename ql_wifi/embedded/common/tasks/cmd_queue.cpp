@@ -113,7 +113,7 @@ static void run_queued_channel_switch(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, "cmd> channel=%d CMDTHREAD_APCLI_PBC_TIMEOUT! \n", move->channel);
-    if (!HcIsRadioAcq(wdev)) // The interface is down. The command then switches the band through a BSS that is up.
+    if (!HcIsRadioAcq(wdev)) // a closed interface has no radio, so an open BSS switches the band
         wdev = first_open_bss(pAd, HcGetBandByWdev(wdev));
     vsmp_set_channel(pAd, wdev, move->channel || !wdev ? move->channel : wdev->channel);
 }
@@ -148,8 +148,8 @@ static void restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *) { DfsRestartActi
 
 static void widen_2g_bandwidth(VSMP_ADAPTER *pAd, CMDQ_ELEM *) { restore_40mhz_on_2g_if_allowed(pAd); }
 
-// Runs the handler unless the driver is stopping. APStop() runs all queued commands, and no handler may start again
-// what was just stopped.
+// Runs the handler unless the driver is stopping. APStop() runs all queued commands, but their handlers must not
+// restart what it has just stopped.
 template <void (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
 static void run_command_if_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {

@@ -4,8 +4,8 @@
 
 #include "ql_wifi/records/task.h"
 
-// Data of CMDTHREAD_APCLI_PBC_TIMEOUT, which switches the channel of the interface's band. queue_channel_switch()
-// queues this command for any interface.
+// Data of CMDTHREAD_APCLI_PBC_TIMEOUT, which switches the interface's band to the channel. Not only WPS uses this
+// command, but all callers of queue_channel_switch().
 struct PBC_TIMEOUT_CMD {
     u8 wdev_idx, channel;
 };

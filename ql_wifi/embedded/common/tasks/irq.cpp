@@ -302,9 +302,8 @@ static void handle_mcu_interrupt(VSMP_ADAPTER *pAd)
     }
 }
 
-// False: there is no interrupt to handle, because the driver has not started, the card is gone, or the driver is
-// halting and needs none of the sources that have fired. During a halt, *status keeps only the sources that the halt
-// still needs.
+// False: the handler has nothing to do. The driver has not started, the card is gone, or the driver is halting and
+// needs none of the fired sources. During a halt, *status keeps only the sources that the halt still needs.
 static bool filter_interrupt_status(VSMP_ADAPTER *pAd, u32 *status)
 {
     constexpr u32 during_halt = INT_MAC_3 | INT_RX_0 | INT_RX_1 | INT_CTRL_2;
@@ -370,7 +369,7 @@ static void handle_interrupt_sources(VSMP_ADAPTER *pAd, u32 status, MAC_GROUP pr
     if (status & INT_RX_COHERENT)
         mask_coherent_error(pAd, INT_RX_COHERENT, ">>>RxCoherent<<<\n");
 
-    // Writes REG_INT_MASK in any case, even if there is no source to mask.
+    // Runs even if there is no source to mask, because it also writes earlier changes of int_disable_mask to the chip.
     mask_interrupt_sources(pAd, schedule_ring_tasklets<kRings>(pAd, status));
     if (status & INT_MCU)
         handle_mcu_interrupt(pAd);

@@ -28,8 +28,8 @@
 struct MACHINE_ROW {
     u32 number;
     STATE_MACHINE MLME_STRUCT::*machine;
-    // Field with the machine's current state for a client link or repeater client, each of which has its own states.
-    // Null: the machine has a single state, CurrState.
+    // Field with the current state of a client link or repeater client, since each of them has its own state. Null: the
+    // machine has a single state, CurrState.
     u32 CLIENT_CONN::*state;
 };
 static constexpr MACHINE_ROW kMachines[] = {

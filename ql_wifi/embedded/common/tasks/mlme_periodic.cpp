@@ -236,9 +236,8 @@ s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 
 s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 {
-    // dBm: assumed for a station that has sent nothing since it joined, because it may be far away. Smart carrier sense
-    // subtracts MinRssiTolerance (10 dB), which gives its default threshold for OFDM. With a lower value, a station
-    // that joins would move the thresholds below their defaults, where they might stay.
+    // dBm: value for a station that has sent nothing since it joined. Smart carrier sense subtracts MinRssiTolerance
+    // (10 dB) from it. With a lower value, each new station would move the thresholds below their defaults.
     constexpr s8 assumed = -88;
     const s8 rssi[] = {rssi0, rssi1, rssi2, rssi3};
     s8 smallest = 0;

@@ -163,9 +163,8 @@ static void send_802_3_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         free_packet_unless_shared(pAd, pTxBlk);
 }
 
-// Sends a frame or fragment whose 802.11 header was built by the driver. Copies header and payload into one packet,
-// because a token stands for one buffer. Works on a copy of the block, because the next fragment needs the block
-// unchanged.
+// Sends a frame or fragment whose 802.11 header the driver has built. Copies header and payload into one packet,
+// because a token stands for one buffer. Also copies the block, because the next fragment needs its old content.
 static void send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;

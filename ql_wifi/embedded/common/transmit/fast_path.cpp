@@ -195,25 +195,22 @@ static void drop_packet_without_wcid(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     VSMPFreeNdisPacket(pAd, pkt);
 }
 
-// True: the frame is an IPv4 frame to a multicast group outside 224.0.0.x. The groups 224.0.0.x are for protocols by
-// which hosts and routers of one link find each other. Checks the IPv4 address, because groups 239.0.0.x have the same
-// Ethernet addresses as 224.0.0.x.
+// True: the frame is an IPv4 frame to a multicast group outside 224.0.0.x. Hosts and routers of one link find each
+// other by the groups 224.0.0.x. The Ethernet address is not enough for this check: groups 239.0.0.x have the same
+// addresses.
 static bool is_multicast_stream(FrameView frame, u16 type)
 {
     const u32 group = frame.get_be32(ETH_HEADER_LEN + 16);
     return type == ETHER_IPV4 && group >> 28 == 0xE && group >> 8 != 0xE00000;
 }
 
-// Checks a frame whose receiver has more than 64 frames in the chip. True: the receiver gets no token for this frame.
-// - Group frames of a BSS: frames of multicast streams, which bridges flood into the Wi-Fi, get no token. Other group
-//   frames, such as DHCP, mDNS and IPv6 neighbour discovery, may use up to 80 tokens together with the streams, because
-//   a BSS that goes down waits until the chip has sent all of them. For ARP frames, the limit is 160.
-// - Frames to a station or root access point: the receiver may have half as many frames in the chip as there are tokens
-//   left. For ARP, EAPOL and IPv4 frames of priority 4 and above, the limit is four times as high. Frames of at most
-//   300 bytes may exceed the limit by 64 frames, since voice from the internet mostly has no priority. Without these
-//   exceptions, a voice call would lose frames during a download on the same phone. If short frames had no limit, a
-//   flood of them to one station would use up the tokens of the others. Group frames over a client link belong here,
-//   too, because they are sent to the root access point. A station that is alone on the card has no limit.
+// Checks a frame whose receiver has more than 64 frames in the chip. True: the frame gets no token.
+// - Group frames of a BSS get a token while the BSS has fewer than 80 of them in the chip. For ARP frames, the limit is
+//   160. A BSS that goes down has to wait until all of them are sent. Frames of multicast streams get no token.
+// - Frames to a station or root access point get a token until the receiver has half as many frames in the chip as
+//   tokens are left. For ARP, EAPOL and IPv4 frames of priority 4 and above, this limit is four times as high. For frames
+//   of at most 300 bytes, it is 64 frames higher, because voice from the internet mostly has no priority. A station that
+//   is alone on the card has no limit.
 [[gnu::noinline]] static bool exceeds_receiver_token_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
     constexpr u32 group_frames_max = 80, short_frame_max_bytes = 300, extra_short_frames = 64;

@@ -13,9 +13,9 @@ void FastPathDequeBh(uptr pAd); // handler of the tasklet
 // Notifies the chip of new frames in the rings. Bit N of `rings` stands for ring N.
 void kick_tx_rings(VSMP_ADAPTER *, u32 rings);
 inline u32 fast_path_queue_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
-// True: the frame has to be dropped, because its receiver already has so many frames in the chip that other stations
-// would soon get no tokens. The chip keeps frames for a distant station for a long time. TCP slows down when its frames
-// are dropped.
+// True: the frame has to be dropped, because its receiver already has too many frames in the chip. The chip keeps
+// frames for a distant station for a long time, so this station would use up the tokens of all others. TCP slows down
+// when its frames are dropped.
 bool exceeds_token_share(VSMP_ADAPTER *, NDIS_PACKET *);
 bool fast_path_has_packets_for(VSMP_ADAPTER *, u8 wcid); // True: data frames for this station are queued
 // Frees the data frames that are queued for a station, because the next station with this WCID must not get them.

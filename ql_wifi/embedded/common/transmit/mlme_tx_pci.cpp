@@ -74,9 +74,9 @@ WDEV *find_sender_interface(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, con
     return asked || !entry ? asked : entry->wdev;
 }
 
-// True: a response, deauthentication or disassociation is sent by another BSS than the BSS that has the station's
-// entry. The caller then ignores the entry, which may say that the station sleeps: the station is listening to the BSS
-// that it has addressed.
+// True: the station's entry belongs to another BSS than the BSS that sends this response, deauthentication or
+// disassociation. The caller then ignores the entry: it may say that the station sleeps, but the station is listening
+// to the BSS that it has addressed.
 bool is_response_or_deauth_of_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     const bool is_deauth_or_disassoc = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
@@ -97,10 +97,9 @@ bool has_free_tx_slot(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return false;
 }
 
-// True: the frame must not be sent while is_tx_paused_by_channel_switch(). Probe requests are always allowed. During a
-// CAC, the management queue also accepts deauthentications to known stations or to a group address. All other frames
-// are refused, because the chip keeps the frames that are sent during a CAC. Responses to unassociated devices would
-// fill the chip, until the other band had no room, either.
+// True: the frame must not be sent, because the band has announced a channel switch or performs a CAC. Probe requests
+// are always allowed. During a CAC, the management queue also accepts deauthentications to known stations or to a group
+// address. All other frames would stay in the chip until the CAC ends, and leave no room for the other band.
 bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header,
                                   const MAC_TABLE_ENTRY *entry, const MgmtTxPath &mgmt_path)
 {
@@ -113,9 +112,9 @@ bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, con
     return forbids;
 }
 
-// True: the frame is a probe response or a deauthentication of an unassociated device, and more than 64 frames already
-// wait. This number counts the frames in the chip that belong to no station, and the queued management frames. Any
-// device can provoke such responses without end, and all other frames would be delayed behind them.
+// True: the frame is a probe response or deauthentication for an unassociated device, and more than 64 frames already
+// wait in the management queue and, for WCID 0, in the chip. Any device can provoke such responses without end, and all
+// other frames would be delayed behind them.
 bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 unassociated_frames_max = 64;
@@ -126,9 +125,9 @@ bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, co
                unassociated_frames_max;
 }
 
-// Finds the WCID to send with: the receiver's WCID, or the WCID of the interface's group frames if the receiver has no
-// entry. A client link without a WCID for group frames uses 0. False: there is no WCID, or the frame is a BAR or action
-// frame for a data queue and its receiver has no entry.
+// Finds the WCID to send with: the receiver's WCID, or the WCID for the interface's group frames if the receiver has no
+// entry. A client link without such a WCID uses 0. False: the frame can't be sent. The interface has no WCID, or the
+// frame is a BAR or action frame for a data queue, and these need an entry.
 bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header,
                     const MgmtTxPath &mgmt_path, u8 *wcid)
 {
@@ -145,8 +144,7 @@ bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const Frame
     return wdev->wdev_type & (WDEV_TYPE_STA | WDEV_TYPE_GC | WDEV_TYPE_APCLI);
 }
 
-// If the interface is on 5 GHz and its MgmtTxRate is a CCK rate, replaces MgmtTxRate by the lowest OFDM rate, because 5
-// GHz has no CCK.
+// Replaces a CCK rate in MgmtTxRate by the lowest OFDM rate if the interface is on 5 GHz, where CCK does not exist.
 void replace_cck_mgmt_rate_on_5g(WDEV *wdev)
 {
     TX_RATE_WORD &rate = wdev->MgmtTxRate;

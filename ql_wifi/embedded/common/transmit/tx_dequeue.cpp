@@ -72,16 +72,16 @@ void stop_dequeue_of_queue(DEQ_INFO *deq)
 }
 
 // Sends one packet, if there is room for it. False: no queue has a packet that may be sent at present. Bottom halves
-// stay disabled from vsmp_deq_req() to vsmp_deq_report(). Otherwise a second dequeue in between would use the same
-// place in the transmit order, and a later packet would have no place.
+// stay disabled from vsmp_deq_req() to vsmp_deq_report(), so that no second dequeue uses the same slot in the transmit
+// order.
 bool send_next_packet(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
 {
     BhOff guard;
     vsmp_deq_req(pAd, max, deq);
     if (deq->end)
         return false;
-    // Earlier frames for this station may still be queued on the fast path, and are sent first. If there are none, the
-    // fast path doesn't run here, because frames for other stations might use the last tokens.
+    // Frames for this station that still wait on the fast path are sent first. Without such frames, the fast path
+    // doesn't run here, because its frames for other stations might use the last tokens.
     if (fast_path_has_packets_for(pAd, deq->cur_wcid)) {
         FastPathDequeBh(uptr(pAd));
         if (fast_path_has_packets_for(pAd, deq->cur_wcid)) {
@@ -143,7 +143,7 @@ bool deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     const u8 qidx = u8(deq->cur_qidx);
     PacketList &queue = peer.tx_queue[qidx];
     deq->deq_pkt_cnt = 1;
-    if (!queue.head) { // the packet was freed, but its place in the transmit order is still there
+    if (!queue.head) { // the packet was freed, but not its slot in the transmit order
         LOG(LOG_TX, LOG_INFO, "<--%s():Try deQ a empty Q. pTxBlk.TxPktList.Num=%d, deq_info.pkt_cnt=%d\n", __func__, 0,
             deq->q_max_cnt[qidx]);
         return false;

@@ -88,7 +88,7 @@ bool vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, 
 
 static void free_station_packets(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
 {
-    // The packets' places stay in the transmit order. The dequeue skips a place without a packet.
+    // The packets' slots in the transmit order stay used until the dequeue skips them.
     BhLock guard{pAd->TxQueueLock};
     for (PacketList &queue : peer.tx_queue)
         while (NDIS_PACKET *pkt = packet_list_remove_head(&queue)) {

@@ -6,7 +6,7 @@
 
 void vsmp_tx_swq_init(VSMP_ADAPTER *);
 
-// Appends a place for one packet of the station to the transmit order. The caller holds TxQueueLock.
+// Takes a slot in the transmit order for one packet of the station. The caller holds TxQueueLock.
 inline void append_station_to_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid)
 {
     order.swq[order.EnqIdx] = wcid;

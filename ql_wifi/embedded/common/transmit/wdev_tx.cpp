@@ -31,9 +31,9 @@ bool needs_software_queue(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
     return must_use_software_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_control_block(pkt).wcid]);
 }
 
-// True: the frame may be sent without classify_and_check_port(). This holds for most frames, because the chip finds
-// their priority and queue by itself. Other frames have to be checked: only EAPOL may pass a closed port, a VLAN tag
-// has to fit the interface, a frame with a length field may lack its LLC header, and a datagram may be too short.
+// True: the frame may be sent without classify_and_check_port(), because the chip finds its priority and queue. This
+// holds for most frames. Exceptions are frames to a closed port, frames with a VLAN tag or a length field, and frames
+// that are too short for an IPv4 header.
 static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTRY &receiver)
 {
     constexpr u32 headers = ETH_HEADER_LEN + 20;

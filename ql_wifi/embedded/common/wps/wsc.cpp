@@ -77,7 +77,8 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
     }
-    if (!wsc->bConfWithoutTrigger) // otherwise, the user may just have set the mode for the next window
+    // A window that no user has opened leaves WscMode as it is: the user may have set it for the next window.
+    if (!wsc->bConfWithoutTrigger)
         wsc->WscMode = WSC_PIN_MODE;
     close_wps_window(pAd, wsc);
     abort_wps_exchange(pAd, wsc);
@@ -207,7 +208,7 @@ void WscUUIDInit(VSMP_ADAPTER *pAd, u32 idx, u8 is_apcli)
         generate_own_uuid(pAd, wsc, 0); // both client links are one device, and have the UUID of link 0
     } else {
         LOG(LOG_CFG, LOG_TRACE, "Generate UUID for apidx(%d)\n", idx);
-        if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // no UUID is set yet, for example by the profile
+        if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // neither the profile nor an earlier call has set a UUID
             generate_own_uuid(pAd, wsc, idx);
         hex_dump("UUID", wsc->Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
     }

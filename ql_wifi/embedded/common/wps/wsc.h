@@ -29,8 +29,8 @@ void WscUpdateApElements(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
 bool WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type);
 // Closes the WPS window, and ends the WPS exchange in it. The caller has to update the beacon of a BSS afterwards.
 void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);
-// Stores the new settings from the last WPS exchange in the BSS if they still wait for their timer (1 s), and queues
-// the restart that applies them. Otherwise, the next WPS exchange or a settings file would contain the old settings.
+// Applies the settings from the last WPS exchange at once if they still wait for their timer (1 s): stores them in the
+// BSS, and queues its restart. Call this function before the BSS's settings are sent to a device or written to a file.
 void WscApplyPendingSettings(VSMP_ADAPTER *, WSC_CTRL *);
 // Sends EAPOL-Start, which begins the WPS exchange of a client link with its root access point.
 void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root);
@@ -57,9 +57,9 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
 u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
-// Updates the WPS elements in the beacons and probe responses of a BSS. They announce the external registrar if one is
-// selected and the user has opened no WPS window. Otherwise, they announce the access point itself while its WPS window
-// is open. Does nothing for a client link.
+// Updates the WPS elements in the beacons and probe responses of a BSS. They announce the access point itself while its
+// WPS window is open. A selected external registrar is announced instead, unless the user has opened the window. Does
+// nothing for a client link.
 void WscUpdateBeacon(VSMP_ADAPTER *, WSC_CTRL *);
 // Wakes the WPS task. The task handles the waiting message, and writes changed settings to the profile
 // (WriteWscCfgToDatFile).
@@ -81,6 +81,6 @@ inline bool is_pbc_window_open(const WSC_CTRL &wsc)
 }
 inline bool announces_daemon_registrar(const WSC_CTRL &wsc) { return wsc.WscSelReg && !awaits_enrollee(wsc); }
 
-// False: WPS version 2 is switched off on this BSS, because its SSID is hidden or it uses no cipher but WEP and TKIP.
-// Version 1 can't be switched off in this way.
+// False: WPS version 2 is switched off on this BSS, because its SSID is hidden or it uses only WEP or TKIP. Version 1
+// can't be switched off in this way.
 inline bool is_wps_allowed(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

@@ -235,7 +235,7 @@ static bool Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         return false;
     }
     end_exchange_with_old_pin(pAd, wsc);
-    if (wsc->WscPinFailed) // the new PIN replaces WscLastPinCode, but the disclosed PIN is still refused
+    if (wsc->WscPinFailed) // WscLastPinCode is replaced below, but the disclosed PIN must stay refused
         remember_disclosed_pin(pAd, wsc->WscLastPinCode);
     wsc->WscPinCode = wsc->WscLastPinCode = pin;
     wsc->WscPinFailed = FALSE;

@@ -209,8 +209,9 @@ constexpr SECURITY_TYPES kSecurityModes[] = {
     {AUTH_WPAPSK, ENCR_TKIP},
 };
 
-// Returns the authentication and encryption types for M8, which WscSecurityMode selects. Values above 3 select the
-// mixed types. If a configured BSS uses TKIP or AES, the encryption type is its own cipher, or AES if it uses both.
+// Returns the authentication and encryption types for M8. WscSecurityMode selects them in kSecurityModes; values above
+// 3 select the mixed types. For a configured BSS with TKIP or AES, the encryption type is its own cipher, or AES if it
+// uses both.
 SECURITY_TYPES security_types_for_m8(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
 {
     SECURITY_TYPES types = wsc.WscSecurityMode < std::size(kSecurityModes) ? kSecurityModes[wsc.WscSecurityMode]
@@ -267,8 +268,8 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     const SEC_CONFIG &sec = link ? link->wdev.SecConfig : bss.wdev.SecConfig;
 
-    // A file contains the configured security settings, which take effect when the BSS next starts. A station or
-    // registrar receives those that the BSS uses now, but a station of an unconfigured BSS receives new ones.
+    // A file gets the security settings that the BSS uses after its next start. A station or registrar gets the
+    // settings that the BSS uses now. If the BSS is unconfigured, a station gets new settings.
     const bool for_later = mode == WSC_PROFILE_FOR_FILE;
     SECURITY_TYPES types{WscGetAuthType(for_later ? auth_mode_for_next_start(sec) : sec.AuthMode),
                          WscGetEncryType(for_later ? cipher_for_next_start(sec) : sec.PairwiseCipher)};
@@ -357,9 +358,9 @@ static void apply_credential_to_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 static bool is_open_network(const MBSS_ENTRY &bss) { return cipher_for_next_start(bss.wdev.SecConfig) == CIPHER_NONE; }
 
-// If the BSS had no encryption and its new settings have one, applies them also to other BSSs without encryption that
-// have the same SSID. A new router has one SSID on both bands, and its user presses one push button for both. A BSS
-// keeps its settings if one of its own stations may already have received a key.
+// If an open BSS becomes encrypted, applies its new settings also to other open BSSs with the same SSID: a new router
+// has one SSID on both bands, and its user presses one push button for both. A BSS keeps its settings if one of its own
+// stations may already have received a key.
 static void secure_bsss_with_same_ssid(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 {
     const MBSS_ENTRY &bss = bss_of_wsc(pAd, *wsc);

@@ -146,8 +146,8 @@ constexpr DAT_KEY kWepKeys[][3] = {
 };
 
 // True: the values can be written as one list. The profile parser splits a list at each ";" and skips empty values, so
-// no text may be empty or contain a ";". There are two exceptions: SSIDs at the end of the list may be empty, and the
-// SSID of a card's only BSS may contain a ";". The list may also not be longer than list_len_max.
+// a text must not contain a ";" and must not be empty. Only SSIDs at the end of the list may be empty, and only the
+// SSID of a card's only BSS may contain a ";".
 bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
 {
     const bool is_whole = row.value == format_ssid && w.alone;
@@ -164,8 +164,8 @@ bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
     return len <= row.list_len_max + 1;
 }
 
-// True: each value can be written on its own line. From such a line, the profile parser reads an SSID only up to its
-// first ";". Only the SSID of a card's only BSS can contain a ";", so only this SSID is checked.
+// True: each value can be written on its own line. The profile parser reads an SSID in such a line only up to its first
+// ";". Only the first SSID is checked, because a ";" is not allowed in any other SSID.
 bool can_write_values_as_lines(const REWRITE &w, const DAT_KEY &row)
 {
     return row.value != format_ssid || !std::strchr(format_ssid(w, 0).text, ';');
@@ -242,7 +242,7 @@ void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const
 struct LINK_KEY {
     const char *key, *value;
     u32 places;       // bit n: element n of the key's list gets the value
-    const char *none; // value of elements that are missing in front of an element with the new value
+    const char *none; // fills the elements before the new value if the old list is too short
 };
 
 bool set_profile_value(const char *key, const char *value, char *text, char *old)
@@ -318,8 +318,8 @@ bool can_store_ssids(const REWRITE &w)
     return true;
 }
 
-// True: the passphrases can be written to the profile, and also the SSID of a client link. Settings of a BSS are
-// written even if its new SSID can't be written, because the new passphrase still protects the BSS.
+// True: the profile can store the passphrases, and for a client link also the SSID. For a BSS, an SSID that can't be
+// stored is no obstacle, because the new passphrase still protects the BSS.
 bool can_update_profile(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)

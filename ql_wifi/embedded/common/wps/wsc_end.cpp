@@ -15,7 +15,8 @@
 void end_external_registrar_exchange(WSC_CTRL *wsc)
 {
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
-    if (!wsc->bUPnPExchangeActive) // role and state belong to an exchange with a station, or to none
+    // an exchange with a station may be running, and still needs WscActionMode and WscState
+    if (!wsc->bUPnPExchangeActive)
         return;
     wsc->bUPnPExchangeActive = FALSE;
     wsc->WscActionMode = 0;
@@ -48,7 +49,7 @@ void detach_wps_peer(WSC_CTRL &wsc, const u8 *addr)
 {
     if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
         return;
-    if (awaits_response_to_m8(wsc)) // EapolTimer closes the WPS window later. Another station may begin WPS before that
+    if (awaits_response_to_m8(wsc)) // lets another station begin WPS before EapolTimer closes the WPS window
         os_zero_mem(wsc.EntryAddr, ADDR_LEN);
     else
         clear_wps_exchange(&wsc);
@@ -120,7 +121,7 @@ bool WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
     LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
     const bool tries_again = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // until the WPS window closes
-    if (tries_again) // the link prefers another access point of the same network
+    if (tries_again) // makes the link prefer another access point of the same network
         os_move_mem(link.LastFailedBssid, link.MlmeAux.Bssid, ADDR_LEN);
     if (link.Enable)
         disconnect_link_for_rejoin(pAd, link);
