@@ -107,9 +107,9 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         LOG(LOG_FW, LOG_OFF, "======== Thermal Re-Calibration due to Temperature Diff ===== ");
 }
 
-// Switches RTS off for one BSS during a throughput burst: the BSS that received the last private command. The next
-// burst event restores the RTS thresholds of this BSS. If the request to restore them can't be queued, the burst event
-// after that repeats the request. Until then, no other BSS sends without RTS.
+// Begins or ends a throughput burst. During a burst, one BSS sends without RTS: the BSS that received the last private
+// command. First restores the RTS thresholds of the BSS that sent without RTS before. If this fails, the next burst
+// event tries again, and no other BSS sends without RTS until then.
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];

@@ -31,9 +31,9 @@ struct PreCalHead {
     u8 group;    // channel group of this event's results; only PRE_CAL_RXFD events have this field
 };
 
-// Returns which blocks of the payload are stored: bit n for block n. Each block contains the results of one channel
-// group. A PRE_CAL_RXFD event has only block 0. For each kind of result, a run stores at most nine groups if
-// PreCalGroupMask is PRE_CAL_ALL_GROUPS, else at most six.
+// Returns which blocks of the payload are stored: bit n for block n, which contains the results of channel group n. A
+// PRE_CAL_RXFD event has only block 0, for the channel group in its header. A run stores at most nine groups if
+// PreCalGroupMask is PRE_CAL_ALL_GROUPS, else six.
 static u32 cal_blocks_to_store(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
 {
     const u32 limit = pAd->PreCalGroupMask == PRE_CAL_ALL_GROUPS ? CAL_GROUP_NUM : 6;
@@ -81,9 +81,9 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
     return true;
 }
 
-// Stores the results of a run, and then sets the flag E2P_CAL_PRECAL in the EEPROM image. If the EEPROM image is in a
-// file, writes the results to the calibration file, and sets the flag only if this succeeds. If the image is in flash,
-// sets the flag without storing the results: flash_bin_write() only logs that the board's own tool writes the flash.
+// Stores the results of a run, and then sets the flag E2P_CAL_PRECAL in the EEPROM image. If the image is in a file,
+// the results go to the calibration file. If the image is in flash, the results are not stored here: the board's own
+// tool writes the flash.
 static void store_pre_cal_results(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)

@@ -48,8 +48,7 @@ int MainVirtualIF_open(NetDevice *net_dev)
         pAd->ApCfg.MBSSID[0].wdev.allow_beacon = FALSE;
         return -1;
     }
-    // The start of the chip includes this check. The check is repeated here, because another network device may have
-    // started the chip before.
+    // If another network device has already started the chip, the step above has not checked this BSS.
     if (check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev) != STATUS_OK)
         return close_after_failed_open(pAd, net_dev);
     if (!kern::module_get()) {
@@ -153,7 +152,7 @@ static Status request_irq_line(VSMP_ADAPTER *pAd)
 {
     if (VsmpOSIRQRequest(pAd->net_dev) == 0)
         return STATUS_OK;
-    pAd->OpenStepsDone &= ~OPEN_IRQ_LINE; // a line that was refused must not be released
+    pAd->OpenStepsDone &= ~OPEN_IRQ_LINE; // an interrupt line that was refused must not be released
     return STATUS_FAIL;
 }
 static Status init_irq_masks(VSMP_ADAPTER *pAd)

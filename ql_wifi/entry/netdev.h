@@ -13,8 +13,9 @@ int MainVirtualIF_close(NetDevice *);
 int MBSS_VirtualIF_Close(NetDevice *);
 int ApCli_VirtualIF_Close(NetDevice *);
 
-// CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP and ..._DOWN call these functions, as members of VIRTUAL_INF_HOOK: ql_wifi_open() for
-// the first device that opens, ql_wifi_close() for the last device that closes, and the handlers for each device.
+// CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP and ..._DOWN call these functions, which are members of VIRTUAL_INF_HOOK.
+// ql_wifi_open() is called for the first device that opens, and ql_wifi_close() for the last device that closes. The
+// handlers are called for each device.
 Status ql_wifi_open(NetDevice *main_dev); // starts the chip, and creates the devices of other BSSs and of client links
 void ql_wifi_close(NetDevice *main_dev);  // stops the chip; the devices stay
 void virtual_if_up_handler(NetDevice *);

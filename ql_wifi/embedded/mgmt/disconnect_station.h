@@ -6,10 +6,9 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// Sends a frame of this kind (Deauth or Disassoc) to the station, and then deletes the station's entry. The order
-// matters: a station with protected management frames only accepts a frame that is encrypted with its key, and the key
-// ends with the entry. Between the two steps, "may_go" is called with the status of the frame. The entry is only
-// deleted if "may_go" returns true.
+// Sends a frame of this kind (Deauth or Disassoc) to the station, and then calls "may_go" with the status of the frame.
+// If "may_go" returns true, deletes the station's entry. The frame has to be sent first: with protected management
+// frames, it is encrypted with the station's key, which is deleted together with the entry.
 template <class MayGo>
 void disconnect_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind, u16 reason,
                                    MayGo may_go)

@@ -52,8 +52,8 @@ bool matches_entry_filter(const MAC_TABLE_ENTRY &entry, u32 filter)
     return entry.EntryType == filter && (filter != ENTRY_TYPE_STA_CLIENT || entry.Sst == SST_ASSOC);
 }
 
-// Calls "show" with each wanted entry and the rate of the last frame sent to it, until "show" returns false. An entry
-// is left out if it passes to another station during the request to the firmware.
+// Calls "show" for each wanted entry, with the rate of the last frame sent to it. Stops when "show" returns false.
+// Leaves out an entry that passes to another station while the firmware is asked for the rate.
 template <class Wanted, class Show>
 void for_each_entry_and_tx_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Show &show)
 {
@@ -117,8 +117,8 @@ void fill_station_table_for_user(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bo
     report->Num = num;
 }
 
-// Copies the whole report, whatever length the caller has declared: existing tools declare the length of the text that
-// they have sent.
+// Copies the whole report, even if the caller has declared a shorter buffer: existing tools declare the length of their
+// request instead.
 int copy_station_table_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with_rx, const char *caller)
 {
     auto *report = os_alloc_zeroed<MAC_TABLE_REPORT>(pAd);
@@ -443,8 +443,8 @@ TX_RATE_WORD LastTxRates::query_rate(const MAC_TABLE_ENTRY &entry)
 {
     TX_STATISTIC reply;
     os_zero_mem(&reply, sizeof reply);
-    // For the WCID of a group entry, the firmware reports what was sent to all stations since the last request.
-    // Only update_tx_totals() may request that, since its totals would miss these frames otherwise.
+    // For the WCID of a group entry, the firmware reports the frames to all stations since the last request. Only
+    // update_tx_totals() may send this request, because it adds these frames to its totals.
     if (entry.EntryType & ENTRY_CAT_MCAST)
         return entry.HTPhyMode;
     has_no_response = has_no_response || query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE,

@@ -19,8 +19,8 @@ struct LastTxRates {
 // respond, returns the rate in HTPhyMode.
 u16 VSMPGetLastTxRate(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-// Returns the EntryType that a command lists, by its argument: stations for "sta" or no argument, 2 for "ap" (which
-// matches no entry), and 0 (all types) for anything else.
+// Converts the argument of a command to the EntryType that the command lists. "sta" or no argument: stations. "ap": 2,
+// which matches no entry. Anything else: 0, which stands for all types.
 u32 parse_entry_filter(const char *arg);
 // Reads a bit for each WCID. 1: the station sleeps, and the chip holds back its frames.
 void read_sleeping_stations(VSMP_ADAPTER *, u32 (&bitmap)[4]);

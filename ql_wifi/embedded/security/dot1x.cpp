@@ -146,8 +146,8 @@ void install_wep_key_and_open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         open_port_unless_key_pending(pAd, entry);
 }
 
-// Returns the length of a frame from the daemon, with its Ethernet header. The daemon may pass its whole buffer, and
-// the bytes after the frame must not be sent. So for an EAPOL packet, the length in the packet counts.
+// Returns the length of a frame from the daemon, with its Ethernet header. For an EAPOL packet, the length in the
+// packet counts: the daemon may pass its whole buffer, and the bytes after the packet must not be sent.
 u32 dot1x_daemon_frame_length(std::span<const u8> frame)
 {
     constexpr u32 type_at = 2 * ADDR_LEN, body_len_at = ETH_HEADER_LEN + 2, body_at = ETH_HEADER_LEN + 4;
@@ -231,8 +231,7 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         if ((key.length != shortest_pmk && key.length != longest_pmk) || !entry)
             return;
         os_move_mem(sec.PMK, key.key, sizeof sec.PMK);
-        // The station's record gets a copy of the PMK: the PMK of the next station may replace that of the BSS before
-        // this station's handshake starts.
+        // The station needs its own copy: before its handshake starts, another station's PMK may replace the BSS's PMK.
         os_move_mem(entry->SecConfig.PMK, key.key, sizeof sec.PMK);
         return;
     }

@@ -188,9 +188,8 @@ void stop_sa_query(PMF_CONFIG *pmf)
     VSMPCancelTimer(&pmf->SAQueryConfirmTimer, nullptr);
 }
 
-// Returns the entry of the peer that sent the SA Query frame. A link and its repeater clients have one entry each for
-// the same root access point, with the same address, so the WCID selects the entry. Null: there is no entry, or the
-// peer doesn't use PMF.
+// Returns the entry of the peer that sent the SA Query frame. Null: there is no entry, or the peer doesn't use PMF. The
+// WCID selects the entry, because a link and its repeater clients have an entry each for the same root access point.
 MAC_TABLE_ENTRY *find_pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, const char *who)
 {
     const u8 *a = query.header.addr2;
@@ -208,10 +207,9 @@ MAC_TABLE_ENTRY *find_pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query
     return entry;
 }
 
-// True: the host of this repeater client is no longer our station, or has not sent for 2 s. The client then does not
-// respond to SA Queries. The station may have moved to the root access point or to another repeater. If it uses the
-// same address there, the root access point tests the old association first, and a response of our client would keep
-// the station out. For a host on the wire, the client always responds.
+// True: this repeater client must not respond to SA Queries, because its host is no longer our station, or has not sent
+// for 2 s. The host may now be associating with the root access point with the same address, and a response of our
+// client would keep it out. False for a host on the wire.
 bool has_station_left_repeater(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 lately_s = 2;
@@ -424,9 +422,8 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     VSMP_ADAPTER *pAd = entry->pAd;
     log_pmf_message(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
-    // The station gets a deauthentication, because its entry is deleted. The station may still be there: perhaps
-    // another device has sent a frame in its name, and the station has missed the SA Query requests in power save or on
-    // another channel.
+    // Also sends a deauthentication to the station, because it may still be there: it may have missed the SA Query
+    // requests in power save or on another channel.
     if (!is_root_ap(entry))
         return MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
     stop_sa_query(&entry->SecConfig.PmfCfg);

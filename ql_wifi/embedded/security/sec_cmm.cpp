@@ -49,8 +49,7 @@ static constexpr KEYWORD kKeywords[] = {
 static char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; }
 
 // True: the text is the keyword, in upper or lower case, with or without blanks around it. A carriage return counts as
-// a blank: in a settings file with CR LF line ends, it follows the last word of a line. Otherwise this word would be
-// unknown, and the BSS could start with another mode or cipher than configured.
+// a blank, because a settings file may have CR LF line ends.
 static bool matches_keyword(const char *text, const char *keyword)
 {
     constexpr const char *blanks = " \t\r";
@@ -141,8 +140,8 @@ u32 cipher_for_next_start(const SEC_CONFIG &sec)
     return requested_auth_mode(sec) & AKM_KIND_WPA && !is_wpa_cipher(typed) ? u32(CIPHER_CCMP128) : typed;
 }
 
-// Puts the configured mode and cipher in use, after adapting them to each other. A value that was changed for this
-// remains in NextAuthMode or NextCipher: it may fit again when the other setting changes.
+// Puts the configured mode and cipher in use, after adapting them to each other. If a value had to be adapted, the
+// configured value stays in NextAuthMode or NextCipher: it may fit again when the other setting changes.
 void apply_next_auth_mode_and_cipher(SEC_CONFIG *sec)
 {
     const u32 mode = requested_auth_mode(*sec), cipher = requested_cipher(*sec);

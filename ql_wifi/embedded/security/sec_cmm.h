@@ -29,7 +29,7 @@ void apply_next_wep_keys(SEC_CONFIG *); // puts the configured WEP keys in use
 const char *GetAuthModeStr(u32 auth_mode); // AKM_*
 const char *GetEncryModeStr(u32 cipher);   // CIPHER_*
 
-// These functions convert between the numbers in ioctls that query or set information ("old") and AKM_* or CIPHER_*
+// These functions convert authentication modes and ciphers between the numbers in ioctls ("old") and AKM_* or CIPHER_*
 // ("new").
 u32 SecAuthModeOldToNew(u32 old_mode_number);
 u32 SecEncryModeOldToNew(u32 old_mode_number);

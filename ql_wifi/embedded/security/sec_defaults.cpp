@@ -3,8 +3,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/security.h"
 
-// Clears the settings, but not the timers among them: a timer may still be initialized, and only the code that has
-// initialized the timer releases it.
+// Clears all security settings except the timers, because the code that has initialized a timer also has to release it.
 void clear_security_except_timers(SEC_CONFIG *sec)
 {
     VSMP_TIMER *const timers[] = {&sec->Start4WayTimer,      &sec->Start2WayTimer,

@@ -27,7 +27,7 @@ static const char *value_for_bss(const VALUE_LIST &values, u32 i)
 static s32 trimmed_number(const char *text) { return parse_decimal(skip_blanks(text)); }
 
 // --- modes and WEP keys ------------------------------------------------------------------------------------------
-// Value of AuthMode or PairwiseCipher for a word that is no keyword, perhaps because it is misspelt.
+// Stands in AuthMode or PairwiseCipher for an unknown word in the profile, such as a misspelt keyword.
 // set_missing_security_modes() removes this value. If the interface has a key, the function then sets a mode and a
 // cipher.
 static constexpr u32 UNKNOWN_KEYWORD = 1u << 31;
@@ -216,9 +216,8 @@ static bool has_wep_key(const SEC_CONFIG &sec)
 }
 
 // Switches encryption on for a BSS or a client link that has a key, but no usable mode or cipher: an administrator who
-// configures a key wants a protected network. This applies when "AuthMode" or "EncrypType" is misspelt, when both are
-// missing, and when "SHARED" or "WEPAUTO" has a WEP key and no cipher. Other combinations are not changed. A passphrase
-// that is too long also counts as a key here, although no association can succeed with it.
+// configures a key wants a protected network. A passphrase that is too long also counts as a key here, although no
+// association can succeed with it.
 static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
 {
     const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & UNKNOWN_KEYWORD;
@@ -430,7 +429,7 @@ static void read_radius_server_keys(const PROFILE &p)
     }
 }
 
-// Moves a BSS's second server to the first place if the first line has no server for this BSS, and counts the servers.
+// Counts the RADIUS servers of each BSS. If a BSS has only a second server, this server becomes the first.
 static void compact_radius_servers(const PROFILE &p)
 {
     for (u32 bss = 0; bss < MAX_MBSSID_NUM; bss++) {

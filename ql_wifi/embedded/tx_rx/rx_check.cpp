@@ -66,10 +66,9 @@ void log_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 
 constexpr u8 AAD_OM_HOLD_OFF = 3; // seconds
 
-// Switches to the other variant of the AAD (the header fields that the MIC covers) for the station's frames with an HT
-// control field. This happens each time that more than HTC_ICV_Err_TH such frames had ICV errors. The first such frame
-// that is decrypted ends the search. Other devices can send bad frames with the station's address, so a single change
-// is not final.
+// After more than HTC_ICV_Err_TH ICV errors in frames with an HT control field, switches to the other variant of the
+// AAD (the header fields that the MIC covers) for such frames of the station. This repeats until one of them is
+// decrypted: other devices can send bad frames with the station's address, so the new variant may be wrong.
 void toggle_aad_om_after_icv_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (!needs_aad_om_detection(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
@@ -82,8 +81,8 @@ void toggle_aad_om_after_icv_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u
     ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, entry->HTC_AAD_OM_Force));
 }
 
-// Sends the command for the AAD variant of the station again, at most once in AAD_OM_HOLD_OFF seconds: any device can
-// send bad frames with the station's address, and the command queue has no limit.
+// After an ICV error, sends the station's AAD variant to the chip again, at most once in AAD_OM_HOLD_OFF seconds. Any
+// device can cause such errors with the station's address, and the command queue has no limit.
 void resend_aad_om_request(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (entry->HTC_AAD_OM_CountDown)
@@ -177,7 +176,8 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
     if (word & troubles && !is_data_from_unassociated(pAd, pRxBlk) && !handle_cipher_errors(pAd, pRxBlk))
         return false;
-    // CipherMis: the frame is encrypted, but the chip has no key for the sender, or the reverse
+    // CipherMis: the frame is encrypted, but the chip has no key for the sender. Or the chip has a key, but the frame
+    // is not encrypted.
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
     if (info.HTC && !(word & troubles))
         end_aad_om_detection_if_decrypted(pRxBlk);

@@ -50,8 +50,8 @@ MAC_TABLE_ENTRY *root_ap_entry_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry
     return link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : entry;
 }
 
-// Returns the root access point's entry for a translated frame. The entry belongs to the client link or repeater client
-// that received the frame. The chip may have reported the WCID of another link or repeater client.
+// Returns the root access point's entry for a frame that the chip has translated to 802.3. The client link and each
+// repeater client have an entry of their own, and the chip may have reported the wrong one.
 MAC_TABLE_ENTRY *root_ap_entry_of_translated_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
@@ -87,7 +87,7 @@ MAC_TABLE_ENTRY *resolve_sender_by_address(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *from = pRxBlk->Addr2;
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool chip_knew = entry != nullptr;
-    // A free entry has the address 0, and a link that is down has the BSSID 0: without this check, the two would match.
+    // A free entry has the address 0, and would match the BSSID of a link that is down, which is also 0.
     if (!entry || entry->EntryType == ENTRY_TYPE_FREE || !same_address(entry->Addr, from)) {
         entry = MacTableLookup(pAd, from);
         // The chip did not check the frame with this station's key: any device could have sent it with the station's
@@ -113,10 +113,9 @@ MAC_TABLE_ENTRY *resolve_sender_by_address(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 // Returns the station that sent a data frame, or null if the sender is not associated. The WCID from the chip counts
 // only if its entry has the transmitter's address, because the chip's station table may be older than the driver's.
-// Otherwise the address is looked up. A station of another BSS is not accepted then, nor a station with a key, because
-// the chip did not check the frame with this key.
-// For a translated subframe of an A-MSDU, the WCID alone decides. The only address in it is the source that the station
-// wrote into the subframe, which may be any address.
+// Otherwise, the address is looked up.
+// A translated subframe of an A-MSDU contains no transmitter address, so the WCID alone decides. The source address in
+// the subframe may be any address.
 inline MAC_TABLE_ENTRY *resolve_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
@@ -146,9 +145,9 @@ inline u32 admit_data_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *p
         LOG(LOG_RX, LOG_TRACE, "%s()[%d]: drop this packet!\n", "dev_rx_data_frm", __LINE__);
         return 0;
     }
-    // If the station has a key, any device could have sent an unencrypted data frame with its address. Such a frame
-    // must not change the station's power-save state or idle time. Null frames may, because they are never encrypted:
-    // an idle phone sends nothing else.
+    // An unencrypted data frame with the address of a station that has a key may come from any device. It must not
+    // change the station's power-save state or idle time. Null frames change both, because they are never encrypted,
+    // and an idle phone sends nothing else.
     if (!pRxBlk->CipherMis || pRxBlk->pHeader[0] & NO_DATA) {
         if (wdev->rx_ps_handle)
             wdev->rx_ps_handle(pAd, pRxBlk);
@@ -246,7 +245,7 @@ bool reassemble_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRx
     if (!is_protected || !(entry->SecConfig.PairwiseCipher & CIPHER_TKIP))
         return true;
 
-    // The chip checks the TKIP MIC only of frames that are not fragmented.
+    // The chip does not check the TKIP MIC of fragmented frames, so the driver checks it here.
     const u32 header_len = pRxBlk->Flags & fRX_HDR_TRANS ? ETH_HEADER_LEN : 0;
     if (pRxBlk->DataSize < header_len + TKIP_MIC_LEN) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
@@ -383,10 +382,9 @@ void handle_unencrypted_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK 
     drop_frame(pAd, pRxBlk);
 }
 
-// Stores a subframe's position in its A-MSDU. All subframes share one sequence number. This number counts as received
-// (cacheSn) after the last subframe, or when another A-MSDU begins. If it counted earlier, the later subframes of a
-// retransmission would be dropped as duplicates: by detect_retransmission(), or by a block-ack session that begins
-// between two subframes.
+// Stores a subframe's position in its A-MSDU. All subframes have the same sequence number. This number counts as
+// received (cacheSn) only after the last subframe, or when another A-MSDU begins. Otherwise, the remaining subframes of
+// a retransmission would be dropped as duplicates.
 void track_amsdu_subframe(TR_ENTRY &peer, u32 slot, u8 place, s32 number)
 {
     const bool unfinished = peer.previous_amsdu_state[slot] >= SUBFRAME_MIDDLE;
@@ -486,7 +484,7 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return;
     count_station_rx(entry, pRxBlk->MPDUtotalByteCnt);
     packet_control_block(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
-    if (pRxBlk->Flags & fRX_HDR_TRANS) // a reassembled frame, of which the chip has translated the first fragment
+    if (pRxBlk->Flags & fRX_HDR_TRANS) // a reassembled frame whose first fragment the chip has translated to 802.3
         return is_data_port_open(pAd, entry) ? deliver_translated_frame(pAd, entry, pRxBlk)
                                              : reject_data_on_closed_port(pAd, entry, pRxBlk);
 

@@ -234,8 +234,8 @@ void mark_if_decrypted(RX_BLK *pRxBlk)
         get(rxd::TkipMicErr), get(rxd::IcvErr));
 }
 
-// Notes the transmitter and TID of a QoS data frame or BlockAckReq that a client link has received. If the previous
-// frame had the same TID and another transmitter, the driver writes the new transmitter's address to the chip.
+// For a client link: writes the new transmitter's address to the chip if two QoS data frames or BlockAckReqs in a row
+// have the same TID, but different transmitters.
 void track_transmitter_and_tid(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;

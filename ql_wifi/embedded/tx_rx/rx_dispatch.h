@@ -11,8 +11,7 @@
 // descriptor with its padding. 0: the buffer contained a report, which was handled, or an incomplete frame.
 u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
-// Handles a buffer that the driver drops, but is not called at present. A token report is still evaluated, so that its
-// tokens and their packets are freed.
+// For a buffer that the driver drops: frees the tokens in it if the buffer is a token report. Not called at present.
 void pkt_alloc_fail_handle(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 inline bool is_token_report(std::span<const u8> buffer)
 {

@@ -49,9 +49,9 @@ bool is_for_8021x_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, boo
            sec.IEEE8021X == 1;
 }
 
-// True: the frame is addressed to the access point, or to the group address of 802.1X. Until the station is authorized,
-// frames to other addresses don't reach the network stack: bridge and switches would learn the sender's address from
-// them, and this address may belong to another device.
+// True: the frame is addressed to the access point, or to the group address of 802.1X. Frames of an unauthorized
+// station to other addresses must not reach the network stack: bridge and switches would learn the sender's address,
+// which may belong to another device.
 bool is_for_authenticator(const RX_BLK *pRxBlk, const WDEV *wdev)
 {
     constexpr u8 pae_group_address[ADDR_LEN] = {0x01, 0x80, 0xC2, 0, 0, 0x03};

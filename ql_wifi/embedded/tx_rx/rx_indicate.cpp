@@ -102,8 +102,8 @@ inline bool restore_host_mac_in_broadcast_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *
     return pRxBlk->pRxInfo->Bcast && restore_dhcp_host_and_clear_checksum(pAd, pkt);
 }
 
-// Delivers one subframe of an A-MSDU. In most cases, the new Ethernet header overwrites the subframe's old headers,
-// directly in front of its body.
+// Delivers one subframe of an A-MSDU. In most cases, the data is not copied: the new Ethernet header overwrites the old
+// headers in front of the subframe's body.
 void announce_amsdu_subframe(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const EthernetFrame &part,
                              u8 op_mode)
 {
@@ -173,7 +173,8 @@ void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
 }
 
-// Skips the 2 bytes of padding that the chip puts in front of a single subframe which it has not translated.
+// Skips 2 bytes of padding, which the chip puts in front of a subframe that it has separated from its A-MSDU, but not
+// translated to 802.3.
 std::span<u8> amsdu_body(const RX_BLK *pRxBlk)
 {
     constexpr u32 pad = 2;

@@ -20,7 +20,7 @@ constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 constexpr u8 EOSP = 0x10;
 
 // True: the frame is an EAPOL frame from the root access point. The first handshake frame may arrive before the chip
-// has the BSS record, so the chip does not mark it as a frame of our BSS. The link's wdev->bssid may not be set yet.
+// has the BSS record. The chip then doesn't mark it as a frame of our BSS (MyBss), but it must not be dropped.
 bool is_eapol_from_root_ap(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
@@ -59,9 +59,9 @@ void count_root_ap_frame(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
     link->counters.RxCount++;
 }
 
-// True: this driver may have sent the frame itself. A bridge sends a frame for an unknown host to all ports. If
-// repeater clients use their hosts' addresses, such a frame can come back over the client link. The bridge would then
-// expect the sender behind this link.
+// True: this driver may have sent the frame itself, and the root access point has sent it back. This can happen to a
+// group frame. If repeater clients use their hosts' addresses, it can also happen to a unicast frame, because a bridge
+// sends frames for unknown hosts to all ports.
 bool may_be_own_echo(const VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     return is_group_addressed(pRxBlk) || repeater_clients_use_host_addresses(pAd);
@@ -115,7 +115,8 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         if (!link || !link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
             return 0;
         count_root_ap_frame(link, pRxBlk);
-        // ApCliHandleRxBroadcastFrame() can disconnect repeater clients.
+        // Only frames without a cipher error get here, because ApCliHandleRxBroadcastFrame() can disconnect a repeater
+        // client.
         if (may_be_own_echo(pAd, pRxBlk) && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
             return 0;
         if (!may_link_receive_frame(entry, link, pRxBlk))

@@ -53,8 +53,8 @@ static void rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBl
         VSMPFreeNdisPacket(pAd, pkt);
 }
 
-// Returns the packet of a received frame. Null: the packet was dropped, or stays with its token because the frame is
-// not marked as in order. The driver never sets this mark, so with cut-through reception no frame is delivered.
+// Returns the packet of a frame that was received in cut-through mode. Null: the packet was dropped, or is not marked
+// as in order. The driver never sets this mark, so no frame is delivered in this mode.
 static NDIS_PACKET *take_packet_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;

@@ -32,8 +32,8 @@ inline u32 map_buffer_to_device(VSMP_ADAPTER *pAd, void *buffer, u32 size)
 }
 
 enum : u32 { MAP_BUFFER = 0, MAP_TX_BLK = 1 }; // kind of buffer for VsmpDrvPciMapSingle()
-// Maps a buffer and returns its bus address, or 0. With MAP_TX_BLK, "buffer" is a TX_BLK. Its payload is mapped only
-// once, the address is stored in the TX_BLK, and "size" is ignored.
+// Maps a buffer and returns its bus address, or 0. With MAP_TX_BLK, "buffer" is a TX_BLK, and "size" is ignored. The
+// address of the payload is stored in the TX_BLK, so a second call doesn't map the payload again.
 u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *, void *buffer, u32 size, u32 kind, u32 direction);
 
 // These functions only write a log line, because this host interface has no such operation.

@@ -7,8 +7,8 @@
 // Logs that this chip doesn't support the caller's operation.
 void AsicNotSupportFunc(VSMP_ADAPTER *, const char *caller);
 
-// Returns the function that a member pointer selects in one of the chip's tables. If the caller passes a function
-// instead of a member pointer, returns this function.
+// Returns an operation from one of the chip's tables (ARCH_OPS, CHIP_OPS or PHY_OPS). A caller may also pass a function
+// itself, which is then returned.
 template <class F>
 F find_asic_operation(const VSMP_ADAPTER *pAd, F ARCH_OPS::*slot)
 {

@@ -9,13 +9,13 @@
 // --- host DMA and identity -------------------------------------------------------------------------------------
 enum : u32 { PDMA_TX = 0, PDMA_RX = 1, PDMA_TX_RX = 2 };
 void AsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable);
-// Waits until the DMA engine is idle, at most "rounds" times "delay_us". Callers continue even if the engine is still
-// busy, since a chip that needs a recovery reports a busy engine until it has recovered.
+// Waits until the DMA engine is idle, at most "rounds" times "delay_us". After a timeout, callers continue: a chip that
+// needs a recovery stays busy until it has recovered.
 inline constexpr AsicAct AsicWaitPDMAIdle{"AsicWaitPDMAIdle", &ARCH_OPS::archWaitPDMAIdle};
 inline constexpr AsicAct AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
 
 // --- MAC -------------------------------------------------------------------------------------------------------
-// switches a path on or off, on all bands that run
+// switches a path of the MAC (MAC_PATH_*) on or off, on all bands that run
 Status AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable);
 inline constexpr AsicOp AsicSetMacWD{"AsicSetMacWD", &ARCH_OPS::archSetMacWD};
 inline constexpr AsicOp AsicSetBW{"AsicSetBW", &ARCH_OPS::archSetBW};

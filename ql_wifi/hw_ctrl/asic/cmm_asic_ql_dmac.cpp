@@ -8,7 +8,7 @@
 namespace {
 
 constexpr u32 OFFSET_ENABLE = 0xC0000000;
-constexpr u32 OFFSET_GROUP_ENABLE = 1 << 29; // bit in the first register of a group of offsets; 1: the group is enabled
+constexpr u32 OFFSET_GROUP_ENABLE = 1 << 29; // in the register of BSS 1: enables the offsets of all additional BSSs
 constexpr u32 REG_MBSS_OFFSET = 0x242A0;     // register of BSS 1; the registers of the next BSSs follow
 constexpr u32 REG_MBSS_ENABLE = 0x21458;
 constexpr u32 MBSS_OFFSET_STEP = 0x1014, MBSS_OFFSET_MASK = 0xFFFFC;
@@ -26,8 +26,8 @@ void set_beacon_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 on)
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
 }
 
-// Sets the common enable bit of a group of offset registers if at least one BSS uses its offset, and otherwise clears
-// the bit. members: bit n is 1 if BSS n uses its offset.
+// Sets OFFSET_GROUP_ENABLE if at least one additional BSS has an offset for its beacons or TIM frames, and otherwise
+// clears it. members: bit n is 1 if BSS n has an offset.
 void update_mbss_offset_group_enable(VSMP_ADAPTER *pAd, u32 group_reg, u32 members)
 {
     reg_update(pAd, group_reg, OFFSET_GROUP_ENABLE, members ? OFFSET_GROUP_ENABLE : 0);

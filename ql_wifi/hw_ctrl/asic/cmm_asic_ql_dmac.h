@@ -4,9 +4,9 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// A scan stops the beacons and later starts them again with these functions. Ql5290DisableBcnSntReq() stops the beacons
-// of all BSSs on the interface's band, or of all BSSs if the interface is null. Ql5290EnableBcnSntReq() starts the
-// beacons of all BSSs that are up, except on a band whose radio is on another channel for a scan.
+// A scan stops the beacons, and later starts them again. Ql5290DisableBcnSntReq() stops the beacons on the interface's
+// band, or on all bands if the interface is null. Ql5290EnableBcnSntReq() starts the beacons of all BSSs that are up.
+// It leaves out a band whose radio is on another channel for a scan.
 void Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 void Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 

@@ -100,9 +100,9 @@ Status QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
         info.AadOmByte, info.EntryKind, info.Addr[0], info.Addr[1], info.Addr[2], info.Addr[3], info.Addr[4],
         info.Addr[5], info.CipherSuit, info.PfmuIdx, info.SupportHT, info.SupportVHT, info.SupportRDG, info.SupportQos);
 
-    // When a station that has a key joins again, its entry in the chip keeps this key until a new one is installed, and
-    // also keeps the power-save state. The chip may still have frames for the station, and the request may have come
-    // from another device that forged the station's address.
+    // True: a station that has a key joins again. The chip then keeps the station's power-save state, and its key until
+    // a new key is installed. The chip may still have frames for the station, and the request may have come from
+    // another device that forged the station's address.
     const bool keeps_key =
         info.IsReset != 1 && info.Wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[info.Wcid].SecConfig.KeysSent;
     const bool group = info.EntryKind == WCID_KIND_GROUP;
@@ -251,7 +251,7 @@ Status QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *reque
     if (with_integrity_key) {
         key.algorithm = WTBL_CIPHER_CCMP256;
         status = set_wtbl_element(pAd, request->Wcid, key);
-        key.algorithm = WTBL_CIPHER_CCMP128; // the second command writes the cipher that stays in the entry
+        key.algorithm = WTBL_CIPHER_CCMP128; // the entry keeps the cipher of the second command
     }
     const Status last = set_wtbl_element(pAd, request->Wcid, key);
     return first_failure(status, last);

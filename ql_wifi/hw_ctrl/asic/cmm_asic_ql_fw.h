@@ -27,7 +27,7 @@ Status ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action);
 Status QlAsicUpdateProtectByFw(VSMP_ADAPTER *, const PROTECT_CFG *);
 Status QlAsicUpdateRtsThldByFw(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 Status QlAsicSetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
-// Requests from the firmware on which band each BSS, each repeater client and each shared unit of the chip is.
+// Asks the firmware for the band of each BSS, each repeater client and each shared unit of the chip.
 Status QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
 bool QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
 Status QlAsicSetMacTxRxByFw(VSMP_ADAPTER *, int path, u8 enable, u8 band);

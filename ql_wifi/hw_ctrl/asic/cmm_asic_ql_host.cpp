@@ -155,8 +155,8 @@ u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *pAd)
     return value;
 }
 
-// Switches only the RX vector (MAC_PATH_RXV) on or off. The TX gates of the WMM sets stay as they are, because the
-// access point continues to send without the RX vector.
+// Switches the RX vector (MAC_PATH_RXV) on or off. Transmission continues without the RX vector, so the TX gates of the
+// WMM sets are not changed.
 void QlAsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable, u8 band)
 {
     if (path != MAC_PATH_RXV)

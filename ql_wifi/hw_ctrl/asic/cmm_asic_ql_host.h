@@ -28,8 +28,8 @@ void QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band);
 bool set_get_fid(VSMP_ADAPTER *, char *queue); // logs the first six frames that wait in a PSE queue
 
 // --- counters --------------------------------------------------------------------------------------------------
-// Returns the busy time of a band's channel in microseconds, as a running total that wraps around. The chip's register
-// restarts at every read and has several readers. So each reader stores the total that it read last, and subtracts it.
+// Returns the busy time of a band's channel in microseconds, as a running total that wraps around. Each caller stores
+// the last total, and subtracts it from the next.
 u32 update_ch_busy_total(VSMP_ADAPTER *, u8 band);
 // Like update_ch_busy_total(), but writes log lines. Without DBDC it always returns the total of band 0.
 u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8 band);

@@ -11,7 +11,7 @@
 
 static constexpr u32 INF_TYPE_WITH_LED = 4; // third type of host interface with an LED, besides PCI and PCIe
 
-struct LED_STATUS_ROW { // one row for each status: LED_STATUS_*, and values up to 7 that nothing sends
+struct LED_STATUS_ROW { // one row for each LED_STATUS_* value, and for unused values up to 7
     u32 command;        // LED command; the firmware receives its low byte
     u8 link_status;     // link state, which is only logged
 };

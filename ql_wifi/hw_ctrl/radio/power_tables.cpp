@@ -13,8 +13,8 @@ namespace {
 constexpr u32 TEXT_BUFFER_SIZE = 16384; // a longer file gets a larger buffer
 constexpr u8 BOTH_BANDS = 0xFF;
 
-// A group of power limits in a line of the file. The groups have the same order as in the file. Both the parser and the
-// printer use them.
+// A group of power limits in a line of the power limit file. The parser and the printer use the groups in the order of
+// the file.
 struct LimitGroup {
     const char *title;
     u8 count;

@@ -45,8 +45,8 @@ TX_RATE_WORD phy_cfg_to_rate_word(const RA_PHY_CFG &phy)
 }
 
 // --- channel widths ----------------------------------------------------------------------------------------------
-// Returns the entry whose announced channel width and streams apply to a peer. For a repeater client this is the root
-// access point, which announces them for all its stations in its beacons.
+// Returns the entry that contains the announced channel width and streams for a peer. For a repeater client, this is
+// the client link's entry for the root access point, which announces both for all its stations.
 const MAC_TABLE_ENTRY &operating_mode_source(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI)
@@ -214,8 +214,8 @@ static Status send_ra_param(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_
     const bool fixes = param->Type == RA_PARAM_FIXED_RATE || param->Type == RA_PARAM_FIXED_RATE_WITH_FALLBACK;
     if (fixes || !entry->FixedRate.Type)
         return WifiSysUpdateRa(pAd, entry, param, waits);
-    // Any other parameter ends a fixed rate in the firmware, so the rate is sent again after it. An operating mode
-    // isn't sent: the fixed rate contains it.
+    // In the firmware, any other parameter ends the fixed rate, so the fixed rate is sent again afterwards. An
+    // operating mode is not sent itself, because the fixed rate contains it.
     const RA_PARAM again = fixed_rate_for_width(entry->FixedRate, max_tx_width_to_peer(pAd, entry));
     if (param->Type != RA_PARAM_OPERATING_MODE && WifiSysUpdateRa(pAd, entry, param, waits) != STATUS_OK)
         return STATUS_FAIL;
@@ -388,7 +388,7 @@ void StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaR
     switch (param->Type) {
     case RA_PARAM_OPERATING_MODE:
         os_move_mem(element->params, &info->OpModeNotifyValid, 4);
-        element->params[0] = TRUE; // always valid, even if the peer receives all widths and streams again
+        element->params[0] = TRUE; // valid, even if the peer has withdrawn its limits
         break;
     case RA_PARAM_FIXED_RATE:
         os_move_mem(element->params, &param->Mode, 9);

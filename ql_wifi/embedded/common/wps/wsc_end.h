@@ -8,19 +8,19 @@
 struct APCLI_ENTRY;
 struct VSMP_ADAPTER;
 
-// Sets our role in a new WPS exchange (WscActionMode), and clears what is left of a relay between a station and an
-// external registrar.
+// Sets our role in a new WPS exchange (WscActionMode). Also clears the state of the last exchange that was relayed to
+// an external registrar.
 void begin_wps_exchange(WSC_CTRL *, u32 role);
 // Clears the role, the peer and the fragments of the WPS exchange with a station or root access point, and stops
 // EapolTimer and M2DTimer. An external registrar that configures this access point may still continue.
 void clear_wps_exchange(WSC_CTRL *);
-// Ends the WPS exchange. A BSS also sends EAP-Failure to the station, and deauthenticates it. If the station has not
-// responded to M8 yet, the exchange ends as after a timeout: an unconfigured BSS applies the settings of M8, because
-// the station may already have them.
+// Ends the WPS exchange. A BSS also sends EAP-Failure to the station, and deauthenticates it. An unconfigured BSS that
+// has already sent M8 applies the settings of M8 instead, because the station may have them, too.
 void abort_wps_exchange(VSMP_ADAPTER *, WSC_CTRL *);
 // Ends the WPS exchange with a peer that is no longer in the station table.
 void handle_wps_peer_left(VSMP_ADAPTER *, WSC_CTRL *);
-// Ends the exchange in which an external registrar configures this access point, if it has begun with M2.
+// Ends the exchange in which an external registrar configures this access point. Does nothing if no such exchange has
+// begun.
 void end_external_registrar_exchange(WSC_CTRL *);
 // True: M8, which contains the key, was sent to the station, and the station has not responded yet.
 bool awaits_response_to_m8(const WSC_CTRL &);
@@ -30,8 +30,8 @@ void discard_wps_pin(WSC_CTRL *);
 
 void clear_wps_window(WSC_CTRL *);                 // closes the WPS window, and deselects the external registrar
 void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *); // does the same as clear_wps_window(), and updates the beacon
-// Closes the WPS window after a WPS exchange that was successful, or may have been. If the window was opened by push
-// button, also closes the push button windows of the card's other BSSs: one press is for one station.
+// Closes the WPS window after a successful WPS exchange, even if the station's last response got lost. After a push
+// button, also closes the push button windows of the card's other BSSs: one press admits one station.
 void close_wps_windows_after_success(VSMP_ADAPTER *, WSC_CTRL *);
 
 // Queues a command: the client link leaves the association that it used for WPS, and joins a network again. False: the

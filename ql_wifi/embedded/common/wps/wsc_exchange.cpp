@@ -32,8 +32,8 @@ void handle_as_enrollee(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (in.msg_type == WSC_MSG_M2) {
-        // Opens no WPS window while an external registrar is selected. The end of the window would remove this
-        // registrar from the beacons, and the registrar's station could no longer find the BSS for WPS.
+        // Opens no WPS window while an external registrar is selected (WscSelReg): the end of the window would deselect
+        // it.
         if (!wsc.bWscTrigger && !wsc.WscSelReg)
             WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
         set_required_registrar_pin(&wsc);
@@ -157,7 +157,8 @@ void handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Failu
         disconnect_link_for_rejoin(pAd, link);
 }
 
-// Handles M1 as registrar. If this access point refuses to admit the station (M2D), an external registrar may do so.
+// Handles M1 as registrar. If this access point refuses the station (M2D), an external registrar gets M1, too, and may
+// admit the station.
 void handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
@@ -175,7 +176,7 @@ void handle_m2d_ack(VSMP_ADAPTER *, const RECEIVED_MESSAGE &in)
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "WscState: %d\n", wsc.WscState);
     wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
-    if (!wsc.M2DTimerRunning || !WscCheckNonce(in.body, TRUE, wsc)) { // the M2D was that of an external registrar
+    if (!wsc.M2DTimerRunning || !WscCheckNonce(in.body, TRUE, wsc)) { // acknowledges the M2D of an external registrar
         LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WSC_ACK from EAP\n");
         return;
     }
@@ -272,9 +273,9 @@ enum CHECK : u8 {
 };
 constexpr u32 in_states(auto... states) { return ((1u << states) | ...); }
 
-// A message is accepted if it fits a row. Any other message of a known type changes nothing: neither the WPS record,
-// nor a timer. If the authenticator or the PIN of an accepted message is wrong, the exchange ends, and the next
-// exchange uses nothing that the message has stored.
+// Only a message that fits a row is accepted. Any other message of a known type is ignored. An accepted message may be
+// stored before its authenticator is checked. If the check fails, the exchange ends, and the stored values are not
+// used.
 struct ROW {
     u8 msg_type;
     u8 senders;
@@ -284,8 +285,8 @@ struct ROW {
     u32 states; // in_states(WscState...). 0: any state
 };
 constexpr ROW kMessages[] = {
-    // EAPOL-Start sets WSC_STATE_OFF. Only the first identity after it is accepted. If the station misses our Start,
-    // EapolTimer sends it again.
+    // A station begins with EAPOL-Start, which sets WSC_STATE_OFF, and then sends its identity. Only the first identity
+    // is accepted. If the station misses our response, EapolTimer sends the response again.
     {WSC_MSG_EAP_RSP_ID_REGISTRAR, STATION, 0, NO_CHECK, handle_registrar_identity, in_states(WSC_STATE_OFF)},
     {WSC_MSG_EAP_RSP_ID_REGISTRAR, DAEMON, 0, NO_CHECK, handle_registrar_identity},
     {WSC_MSG_EAP_RSP_ID_ENROLLEE, STATION, 0, NO_CHECK, handle_enrollee_identity, in_states(WSC_STATE_OFF)},
@@ -312,7 +313,7 @@ constexpr ROW kMessages[] = {
     {WSC_MSG_M8, ANYONE, WSC_ENROLLEE, ENROLLEE_NONCE, handle_as_enrollee, in_states(WSC_STATE_SENT_M7)},
     {WSC_MSG_WSC_ACK, STATION, WSC_ENROLLEE, ENROLLEE_NONCE, handle_as_enrollee, in_states(WSC_STATE_SENT_DONE)},
 
-    // between a station and an external registrar
+    // messages between a station and an external registrar, which this interface relays
     {WSC_MSG_WSC_ACK, STATION, WSC_REGISTRAR | WSC_PROXY, NO_CHECK, handle_m2d_ack,
      in_states(WSC_STATE_SENT_M2D, WSC_STATE_SENT_M1, WSC_STATE_M2D_ACKED)},
     {WSC_MSG_M1, STATION, WSC_PROXY, NO_CHECK, relay_message},
@@ -417,10 +418,9 @@ bool disturbs_external_registrar_exchange(const RECEIVED_MESSAGE &in)
     return true;
 }
 
-// True: the daemon's message would change the nonces and keys of an exchange with a station, because they are in the
-// same record. Messages that are relayed to the station (WSC_PROXY) don't change them. An answer to our own M1 isn't
-// relayed: it contains our nonce. If an external registrar has begun to configure this access point before the station
-// came, this exchange continues.
+// True: the daemon's message would replace the nonces and keys of a running exchange with a station, because both
+// exchanges use the same record. False for messages that are only relayed to the station, and if the external
+// registrar's exchange has begun before that of the station.
 bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
 {
     const WSC_CTRL &wsc = *in.wsc;

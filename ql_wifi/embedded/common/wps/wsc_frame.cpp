@@ -132,9 +132,8 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void WscSendEapFragAck(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { send_wsc_frame(pAd, wsc, WSC_OPCODE_FRAG_ACK, 0, {}, 0); }
 
-// Keeps the EAP identifier of the first transmission. A peer whose response was lost then sends this response again.
-// With a new identifier, the peer would treat the frame as a new request, and an old message in a new request ends the
-// exchange.
+// A BSS keeps the EAP identifier, so that the station recognizes a retransmission, and sends its last response again. A
+// new identifier would end the exchange.
 void WscResendLastFrame(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<const u8> message)
 {
     if (!is_link(*wsc))
@@ -248,8 +247,8 @@ namespace {
 constexpr u32 CODE_AT = 36, TYPE_AT = 40, VENDOR_AT = 41, OP_CODE_AT = 48, FLAGS_AT = 49, DATA_AT = 50;
 
 struct MARK {
-    // Stands for a message without attributes, for example an EAP-Failure. WscRxMsgType() converts this text to
-    // msg_type.
+    // Text that represents a frame without WPS attributes, for example an EAP-Failure. WscRxMsgType() converts the text
+    // to msg_type.
     std::string_view text;
     u8 msg_type;
 };
@@ -258,8 +257,8 @@ constexpr MARK kHello{"hello", WSC_MSG_EAP_REQ_ID}, kFailure{"EAP_FAIL", WSC_MSG
 
 std::span<const u8> bytes_of(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
-// Passes a message to WscEAPAction(), which expects a MAC address in front of the body. This is the address of the peer
-// that has sent the message, or for a message from the daemon the address of the BSS.
+// Puts the sender's MAC address in front of the message, and passes both to WscEAPAction(). For a message from the
+// daemon, the address is that of the BSS.
 void run_wsc_state_machine(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN],
                            std::span<const u8> body)
 {
@@ -305,8 +304,8 @@ std::span<const u8> receive_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const
     }
     const std::span<const u8> message{wsc->WscRxBuf, wsc->WscRxBufLen};
     wsc->WscRxBufLen = 0;
-    // Each WPS message begins with a version attribute. Without this check, a peer could send one of the texts in MARK
-    // as a message.
+    // A message has to begin with a version attribute. Otherwise, a peer could send one of the texts in MARK, and
+    // pretend to have sent another kind of frame.
     constexpr u8 version[] = {WSC_ID_VERSION >> 8, WSC_ID_VERSION & 0xFF};
     const bool is_message = message.size() > sizeof version && os_equal_mem(message.data(), version, sizeof version);
     return is_message ? message : std::span<const u8>{};

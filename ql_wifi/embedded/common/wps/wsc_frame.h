@@ -47,7 +47,7 @@ WSC_CTRL *find_wsc_record_of_peer(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *peer);
 // passes it to the WPS state machine.
 void WpsSmProcess(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 u8 WscRxMsgType(std::span<const u8> body); // returns WSC_MSG_*
-// True: the message contains our own nonce, or zeros in its place. With of_registrar, the registrar's nonce in the
-// message is checked, else the enrollee's.
+// True: the message contains our own nonce, or zeros in its place. of_registrar: TRUE checks the registrar's nonce in
+// the message, FALSE the enrollee's.
 bool WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &);
 u16 WscGetConfigErrFromNack(std::span<const u8> message); // returns 0 if the message contains no error

@@ -130,8 +130,8 @@ void WscUpdateApElements(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selec
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
     WSC_CTRL &wsc = bss.WscControl;
-    // While the BSS announces an external registrar, it is announced as configured, because this registrar sends
-    // stations their settings.
+    // A BSS that announces an external registrar also announces that it is configured: stations get their settings from
+    // this registrar.
     const u8 conf_status = announces_daemon_registrar(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
     if (!is_wps_allowed(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;

@@ -145,7 +145,7 @@ u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
 
 bool WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *wsc)
 {
-    // Compares the enrollee's nonce in the message with ours. A message for a station contains the station's nonce.
+    // If the enrollee's nonce is ours, the message is for this access point. Otherwise, it is for a station.
     return WscCheckNonce(message, FALSE, *wsc);
 }
 
@@ -168,7 +168,7 @@ int set_selected_registrar(const INFO_REQUEST &r)
     const SecretText payload(r.pAd, len + 1);
     if (const int status = copy_request_payload(r, payload))
         return status == -T_ENOMEM ? -T_EINVAL : status;
-    if (!(r.wsc->WscConfMode & WSC_PROXY)) // without WSC_PROXY, the BSS relays for no external registrar
+    if (!(r.wsc->WscConfMode & WSC_PROXY)) // the BSS does not relay messages to external registrars
         return 0;
     WSC_CTRL &wsc = *r.wsc;
     WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);

@@ -37,8 +37,8 @@ Status switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
     const Status status = queue_channel_switch(pAd, &link.wdev, channel);
     if (status != STATUS_OK)
         return status;
-    // If the band is still on the channel of an earlier WPS network, HomeChannel does not change: it is the channel
-    // before the first switch.
+    // HomeChannel is the channel before the first switch. It stays the same if the band is still on the channel of an
+    // earlier WPS network.
     if (!wsc.HomeChannel || link.wdev.channel != wsc.WpsChannel)
         wsc.HomeChannel = link.wdev.channel;
     wsc.WpsChannel = channel;
@@ -50,8 +50,8 @@ void restore_channel_if_wps_ended(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     WSC_CTRL &wsc = link.WscControl;
     const bool lasts = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // also true between two attempts to join
     const bool has_radio = HcIsRadioAcq(&link.wdev) || first_open_bss(pAd, HcGetBandByWdev(&link.wdev));
-    // While interfaces start or stop, a queued switch would be lost if all interfaces of the band closed before it
-    // runs. So the next call queues it.
+    // Does not queue the switch while interfaces start or stop: the switch would be lost if all interfaces of the band
+    // closed meanwhile. The next call queues it.
     if (!wsc.HomeChannel || lasts || link.Holds || !has_radio || pAd->ApCfg.IsRestarting)
         return;
     const bool is_away = link.wdev.channel == wsc.WpsChannel && link.wdev.channel != wsc.HomeChannel;
@@ -71,7 +71,8 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     LOG(LOG_CFG, LOG_TRACE, "!!! WscScanExec !!!\n");
     wsc.WscStatus = WSC_STATUS_PBC_SCAN;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    // A running scan is not changed into a partial one. While the radio is off, a partial scan would never end.
+    // Requests a partial scan. Does not do this while another scan is running, or while the radio is off: the partial
+    // scan would then never end.
     if (wsc.WscApCliScanMode && !partial.bScanning && !ScanRunning(pAd) && !IsHcRadioCurStatOffByWdev(&link->wdev)) {
         partial.bScanning = TRUE;
         partial.pwdev = &link->wdev;
@@ -123,7 +124,7 @@ bool is_uuid_set(const u8 (&uuid)[16]) // False: the UUID is all zeros
     return std::any_of(std::begin(uuid), std::end(uuid), [](u8 byte) { return byte != 0; });
 }
 
-// True: both BSSs belong to one device, because they have the same UUID. If one has no UUID, they must be on different
+// True: both BSSs belong to the same device. Compares the UUIDs. If a UUID is missing, the BSSs must be on different
 // bands, and their BSSIDs may differ only in the last byte.
 bool is_same_device(const PBC_BSS &a, const PBC_BSS &b)
 {

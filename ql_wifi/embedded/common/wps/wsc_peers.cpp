@@ -129,8 +129,8 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
     // "vendor" is the length of OUI and type in the element. "to" and "from" are the offsets of addresses 1 and 2 in
     // the frame.
     constexpr u32 vendor = 4, to = 4, from = 10;
-    // Ignores the requests of our own client links. The user has pressed one button for the links and the BSSs, so a
-    // link does not count as a second device.
+    // Ignores the requests of our own client links. Otherwise, a link would count as a second device whose push button
+    // was pressed.
     if (element.size() <= vendor || is_local_netdev_address(frame + from))
         return;
     element = element.subspan(vendor);

@@ -20,10 +20,9 @@ void generate_own_pin(VSMP_ADAPTER *, WSC_CTRL *); // generates a new PIN of the
 // zeros. WscPinCode, the PIN that the user has entered for a station, does not change.
 void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
 
-// True: our registrar may configure the interface without the interface's PIN, because the push button was pressed.
-// A BSS only accepts this from an external registrar, only while the BSS is unconfigured, and only if no station has
-// announced that its push button was pressed. A registrar on the air could be any device in range, and may read and
-// change the network settings.
+// True: the push button was pressed, and a registrar may configure the interface without knowing its PIN. A BSS accepts
+// only an external registrar, because a registrar on the air could be any device in range. In addition, the BSS must be
+// unconfigured, and no station may have announced that its push button was pressed.
 bool accepts_pbc_registrar(const WSC_CTRL &);
 // Sets the PIN that a registrar has to know: the PIN of the interface, or zeros if the push button is enough.
 void set_required_registrar_pin(WSC_CTRL *);
@@ -31,7 +30,7 @@ void set_required_registrar_pin(WSC_CTRL *);
 // True: a BSS has disclosed this PIN, or the first half of it, to a station that has not proved that it knows the PIN.
 // The PIN is refused until the driver is loaded again, or until eight other PINs were disclosed.
 bool is_pin_disclosed(u32 pin);
-void remember_disclosed_pin(VSMP_ADAPTER *, u32 pin); // stores a PIN that WscLastPinCode no longer contains
+void remember_disclosed_pin(VSMP_ADAPTER *, u32 pin); // call this before WscLastPinCode gets another PIN
 
 // Generates the passphrase or PSK of a new network.
 void WscGenRandomKey(VSMP_ADAPTER *, const WSC_CTRL *, u8 (&key)[64], u16 *len);

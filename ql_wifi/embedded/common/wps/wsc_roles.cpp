@@ -132,8 +132,8 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
             return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
-    // The push button admits only one station. A station may have claimed in M1 to use a PIN. M7 proves that it uses
-    // the push button, so it counts as a second station, too.
+    // The push button may admit only one station. M7 proves that this station uses the push button, so it is counted
+    // here, even if it has claimed in M1 to use a PIN.
     if (step.msg_type == WSC_MSG_M7 && wsc.WscMode == WSC_PBC_MODE) {
         WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr);
         WscPBCSessionOverlapCheck(x.pAd);
@@ -180,8 +180,8 @@ void abort_exchange_as_registrar(const EXCHANGE &x, u32 error)
     wsc.WscState = WSC_STATE_OFF;
 }
 
-// Ends the WPS exchange and closes the WPS window. An unconfigured BSS adopts the settings that the station has
-// received, 1 s later.
+// Ends the WPS exchange and closes the WPS window. After 1 s, an unconfigured BSS adopts the settings that the station
+// has received.
 void finish_wps_as_registrar(const EXCHANGE &x)
 {
     constexpr u32 own_credential = 0x8000; // flag in ApplyProfileIdx: the BSS adopts the credential that it has sent
@@ -254,7 +254,7 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
     if (wsc.bWscAutoTriggerDisable && !wsc.bWscTrigger)
         return refuse_enrollee_exchange(x);
-    if (!x.entry) // the external registrar may begin again during its exchange: the new M1 gets new nonces
+    if (!x.entry) // an external registrar may begin again before its last exchange has ended
         end_external_registrar_exchange(&wsc);
     if (data.ReComputePke && !make_dh_key_pair(x.pAd, &data, data.Pke))
         return; // the peer will repeat its request
@@ -267,16 +267,15 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
         return;
     if (x.entry || !wsc.bWscTrigger) // a request of the daemon doesn't change WscStatus while the WPS window is open
         wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
-    // True: a WPS exchange with a station is running, or the station has left after M8 and EapolTimer still has to
-    // close the WPS window.
+    // True: WscState belongs to a WPS exchange with a station. The station may have left after M8, but EapolTimer still
+    // has to close the WPS window.
     const bool has_station_exchange = wsc.EapolTimerRunning && wsc.WscState > WSC_STATE_SENT_M1;
     if (x.entry || !has_station_exchange)
         wsc.WscState = WSC_STATE_SENT_M1;
 }
 
-// True: a registrar may read the settings of the BSS, but not change them. This is so for a configured BSS that is
-// limited to WPS version 1, or that was locked (bSetupLock) during the exchange. A BSS that was locked before the
-// exchange refuses M2, so a registrar can't even read its settings.
+// True: a registrar may read the settings of the BSS, but not change them, because the BSS is configured, and is
+// limited to WPS version 1 or locked (bSetupLock). A BSS that was locked before the exchange has already refused M2.
 bool refuses_new_settings(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && (!wsc.bEnableWpsV2 || wsc.bSetupLock);
@@ -335,8 +334,8 @@ void abort_exchange_as_enrollee(const EXCHANGE &x, u32 error)
     wsc.WscState = WSC_STATE_OFF;
 }
 
-// Closes the WPS window. A client link stores the received settings at once, and a BSS applies them after 1 s. If the
-// exchange has not ended yet, a root access point has 1 s to end it, and a station 5 s.
+// Closes the WPS window, and stores the received settings: a client link at once, a BSS after 1 s. If the peer still
+// has to send a last message, EapolTimer waits for it.
 void finish_wps_as_enrollee(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;

@@ -88,7 +88,7 @@ static bool Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
         update_wps_availability(pAd, bss);
         UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
     } else {
-        WscOnOff(pAd, apidx, FALSE); // WPS can't be switched off in version 1, so this call switches WPS on
+        WscOnOff(pAd, apidx, FALSE); // FALSE switches WPS on: without version 2, WPS can't be switched off
         WscInit(pAd, FALSE, apidx);
     }
     LOG(LOG_CFG, LOG_TRACE, "Set_WscV2Support_Proc::(bEnableWpsV2=%d)\n", wsc.bEnableWpsV2);

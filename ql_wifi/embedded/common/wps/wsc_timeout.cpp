@@ -77,7 +77,7 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
         return;
     }
-    if (has_external_registrar(*wsc)) { // WscState belongs to the exchange with this registrar
+    if (has_external_registrar(*wsc)) { // the station's exchange ends, but not that of the external registrar
         WscSendEapFail(pAd, wsc, TRUE);
         clear_wps_exchange(wsc);
         return;

@@ -6,8 +6,7 @@
 
 struct VSMP_ADAPTER;
 
-// Counts a wrong PIN of a registrar. Returns false if MaxPinAttack is reached: the BSS is then locked for registrars
-// during SetupLockTime minutes. From the tenth wrong PIN on, it stays locked until the user unlocks it. Otherwise
-// returns true.
+// Counts a wrong PIN of a registrar. After MaxPinAttack wrong PINs, returns false and locks the BSS for registrars for
+// SetupLockTime minutes. From the tenth wrong PIN on, the BSS stays locked until the user unlocks it.
 bool WscCheckPinAttackCount(VSMP_ADAPTER *, WSC_CTRL *);
 u32 WscAddEntryToAclList(VSMP_ADAPTER *, u32 apidx, const u8 *mac);

@@ -27,8 +27,8 @@ void AES_CBC_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, cons
 void AES_CMAC_GenerateSubKey(const u8 *key, u32 key_len, u8 *k1, u8 *k2);
 void AES_CMAC(const u8 *message, u32 len, const u8 *key, u32 key_len, u8 *mac, u32 *mac_len);
 
-// AES_Key_Wrap() and AES_Key_Unwrap() return 0, or a negative number after an error. The data to wrap has at least 16
-// bytes, in multiples of 8, and 8 bytes more when it is wrapped. The size of the output buffer is not checked.
+// AES_Key_Wrap() and AES_Key_Unwrap() return 0, or a negative number after an error. The data has a multiple of 8
+// bytes, and at least 16. The wrapped data has 8 bytes more. The size of the output buffer is not checked.
 int AES_Key_Wrap(const u8 *data, u32 len, const u8 *kek, u32 kek_len, u8 *wrapped, u32 *wrapped_len);
 int AES_Key_Unwrap(const u8 *wrapped, u32 len, const u8 *kek, u32 kek_len, u8 *data, u32 *data_len);
 

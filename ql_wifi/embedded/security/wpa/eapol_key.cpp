@@ -50,8 +50,8 @@ bool carries_group_key(u8 msg, bool wpa) { return msg == EAPOL_GROUP_MSG_1 || (m
 
 bool uses_wpa1(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); }
 
-// Returns the PTK that protects a message. For messages 2 and 3 of the 4-way handshake, this is CandidatePTK if it
-// exists, because the MIC of these messages has to confirm it.
+// Returns the PTK that protects a message. Messages 2 and 3 of the 4-way handshake use CandidatePTK if it exists: their
+// MIC has to confirm this new key.
 const u8 *ptk_for_message(const SEC_CONFIG *peer, u8 msg)
 {
     const bool proves = msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3;
@@ -151,9 +151,8 @@ bool WPAConstructEapolKeyData(const MAC_TABLE_ENTRY *entry, u8 msg, u8 version, 
     return true;
 }
 
-// Sets the IV for encrypted key data. With WPA2 and RC4, the IV is random: message 3 begins with a public element,
-// which reveals the key stream. With the same key stream, the group key in another message could be decrypted. With
-// WPA, only the group key is encrypted, and each group key has its own IV.
+// Sets the IV for encrypted key data. WPA2 with RC4 needs a new random IV for each message: message 3 begins with
+// public data, which reveals the key stream of its IV. With WPA, each group key has its own IV.
 void fill_eapol_key_iv(u8 msg, bool wpa, u8 version, const SEC_CONFIG *second, u8 *iv)
 {
     constexpr u32 len = 16;
@@ -175,9 +174,9 @@ void WPACalculateMIC(u8 version, const u8 *ptk, EAPOL_KEY_FRAME *frame)
 // --- checking messages -----------------------------------------------------------------------------------------------
 bool equals(std::span<const u8> a, const u8 *b, u32 len) { return a.size() == len && os_equal_mem(a.data(), b, len); }
 
-// True: the key data contains the same WPA or RSN element that the peer sent before the handshake. If not, another
-// device may have forged the earlier element, so that both peers use a weaker cipher. The key data may also contain
-// other elements. Also true for a root access point that sent no element before.
+// True: the key data contains the WPA or RSN element that the peer sent before the handshake. If the two elements
+// differ, the earlier one may have been forged to make both peers use a weaker cipher. Also true for a root access
+// point that sent no element before.
 bool has_announced_security_element(std::span<const u8> data, u8 msg, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->RsnIeLen)
@@ -426,7 +425,7 @@ bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk)
     os_zero_mem(key.Mic, MIC_LEN);
     const std::span<const u8> covered = packet.first(EAPOL_HEADER_LEN + key.BodyLen);
     const bool known = make_eapol_mic(key.KeyInfo & KEY_INFO_VERSION, ptk, covered, desired);
-    os_move_mem(key.Mic, received, MIC_LEN); // the caller may check the packet with another key
+    os_move_mem(key.Mic, received, MIC_LEN); // restores the MIC, because the caller may check it with another key
     if (known && os_equal_mem(received, desired, MIC_LEN))
         return true;
     hex_dump("Received MIC", received, MIC_LEN);

@@ -141,8 +141,8 @@ KEY_FRAME_HANDLER handler_of_supplicant_message(const EapolKey &key, u8 answered
         return nullptr;
     if (!(info & KEY_INFO_PAIRWISE))
         return is_secure ? PeerGroupMsg2Action : nullptr;
-    // With WPA, message 4 differs from message 2 only by its empty key data. A station that repeats the handshake may
-    // set the Secure bit already in message 2.
+    // Message 4 has no key data, or has the Secure bit. A station that repeats the handshake may set this bit in
+    // message 2, too.
     const bool is_second = key.DataLen && (!is_secure || answered == EAPOL_PAIR_MSG_1);
     return is_second ? PeerPairMsg2Action : PeerPairMsg4Action;
 }
@@ -175,9 +175,8 @@ KEY_FRAME_HANDLER find_key_frame_handler(const MAC_TABLE_ENTRY &entry, const Eap
     return handler_of_supplicant_message(key, entry.SecConfig.Handshake.MsgType);
 }
 
-// Queues an EAPOL-Key frame again that arrived before the client link or repeater client was marked as associated. This
-// can happen to message 1. Only one frame is queued again: otherwise the frames of another device could keep the
-// management task busy.
+// Queues an EAPOL-Key frame again that has arrived too early: our link or repeater client is not marked as associated
+// yet. Does this for one frame only. Otherwise, the frames of another device could keep the management task busy.
 void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_QUEUE_ELEM *Elem)
 {
     if (!state->WasRequeued)
@@ -185,8 +184,8 @@ void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_
     state->WasRequeued = TRUE;
 }
 
-// True: the descriptor version is accepted for the peer's cipher, the peer is associated, and its PMK is ready or the
-// frame is message 2 of a group handshake.
+// True: the peer is associated and may send this frame now, because its PMK is ready, or because the frame is message 2
+// of a group handshake. The descriptor version must also fit the peer's cipher.
 bool is_expected_key_frame(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u16 info, const u8 *a)
 {
     // A station that repeats its 802.1X authentication may still send message 2 of a group handshake.
@@ -282,14 +281,15 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
         return;
     constexpr u32 until_asked_again_ms = 500;
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
-    // True: a 4-way handshake is running, and its message 3 may have contained the previous group key.
+    // True: a 4-way handshake is running. Its message 3 may contain the previous group key, so the station gets the new
+    // key afterwards.
     const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING;
     // PortAwaitsKey: the chip does not have the station's pairwise key yet
     if (logs_in || entry->SecConfig.PortAwaitsKey)
         return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
-    // GROUP_KEY_STATE_NONE has two meanings, which MsgType tells apart. A station that repeats the 4-way handshake gets
-    // the new group key in message 3. A station that has not yet confirmed the previous group key gets the new group
-    // key from this function.
+    // True: the station gets the new group key in message 3, because it repeats the 4-way handshake.
+    // GROUP_KEY_STATE_NONE alone doesn't show this: a station that has not yet confirmed the previous group key has the
+    // same state.
     const bool gets_it_with_message_3 =
         state.GroupKeyState == GROUP_KEY_STATE_NONE && state.MsgType != EAPOL_GROUP_MSG_1;
     if (gets_it_with_message_3 || entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED)

@@ -76,8 +76,8 @@ void adopt_or_discard_candidate_ptk(SEC_CONFIG *sec, bool proved)
     sec->HasCandidatePTK = FALSE;
 }
 
-// Queues the TK for the chip, unless the same TK was queued before and the chip has not refused it. False: the TK could
-// not be queued.
+// Queues the TK for the chip. Does nothing if the same TK is already queued or installed. False: the TK could not be
+// queued.
 bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
 {
     const u8 *const key = sec->PTK + PTK_TK;
@@ -317,9 +317,8 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         !entry->pMbss || !WpaMessageSanity(pAd, eapol_packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
         !install_pairwise_key(pAd, sec, entry, true)) // installs the key if WPABuildPairMsg3() has not done so
         return false;
-    // True: the PMK does not come from the cache. After an 802.1X authentication with WPA2, this PMK is added to the
-    // cache. A cached PMK is not added again: this would renew its lifetime each time, and the station would never have
-    // to authenticate again.
+    // True: the PMK does not come from the cache. Only such a PMK is added to the cache below. Adding a cached PMK
+    // again would renew its lifetime, and the station would never have to authenticate again.
     const bool has_new_pmk = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
     stop_retry_timer(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
@@ -373,9 +372,8 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 }
 
 // --- as supplicant ---------------------------------------------------------------------------------------------------
-// Handles message 1 of the 4-way handshake. Any device can send message 1, before and after the root access point does.
-// So the keys in use stay until the MIC of message 3 has confirmed the new nonces. Our own nonce also stays the same
-// until then.
+// Handles message 1 of the 4-way handshake. Any device can send this message, because it has no MIC. So the keys in use
+// and our own nonce don't change until the MIC of message 3 has confirmed the new nonces.
 bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
