@@ -22,9 +22,8 @@ constexpr BandRegister SENT_BEACONS{0x24810, MIB_STRIDE};
 constexpr BandRegister kRaw[] = {FCS_ERR,       FIFO_FULL,     MDRDY,          AMPDU_MPDUS,
                                  AMPDU_SUCCESS, AGG_RANGE_LOW, AGG_RANGE_HIGH, SENT_BEACONS};
 
-// Describes a MIB counter: its fields in the buckets for 500 ms and 1 s, and the register that is read for a sample.
-// kBusy has no register, because other functions also read the register of the busy time, which clears it. Its sample
-// is the increase of update_ch_busy_total().
+// A MIB counter: its fields in the buckets for 500 ms and 1 s, and its register. kBusy has no register here, because
+// only update_ch_busy_total() may read the busy time: each read clears the register.
 struct Sample {
     u32 (MIB_HALF_BUCKET::*half)[HDEV_BAND_NUM][2];
     u32 (MIB_SECOND_BUCKET::*second)[HDEV_BAND_NUM];
@@ -143,8 +142,8 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
 MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
 {
     constexpr u32 mdrdy_mask = 0x3FFFFFF;
-    // In test mode, QlAsicGetRxStat() reports the error counters of band 1. Reading clears them, so they are read here
-    // only if needed.
+    // Reading clears these registers. The error counters of band 1 are read only if needed, because QlAsicGetRxStat()
+    // reports them in test mode.
     const bool is_first = band == 0;
     const bool testing = is_first && ate_running(pAd);
     const MIB_RAW raw{.FcsErr = all || is_first || pAd->RxvStatOn ? FCS_ERR.read(pAd, band) : 0,

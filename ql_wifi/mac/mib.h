@@ -10,16 +10,16 @@ struct VSMP_ADAPTER;
 void restart_mib_counters(VSMP_ADAPTER *);
 void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *);   // runs every 500 ms, and reads a new sample if MibBucket.Enabled is 1
 void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *); // runs every second, and adds up the last two samples
-// Returns the number of beacons that the band has sent, as a running total. Reading the chip's counter clears it, and
-// it has several readers. So each reader stores the total that it read last, and subtracts it.
+// Returns the number of beacons that the band has sent, as a running total. To count the beacons of a period, the
+// caller subtracts the total that it got at the start.
 u32 update_sent_beacon_total(VSMP_ADAPTER *, u32 band);
 void NICUpdateRawCounters(VSMP_ADAPTER *); // adds the chip's counters to the adapter's statistics
 
 struct MIB_RAW { // registers from which the statistics are calculated, as they were read
     u32 FcsErr, FifoFull, Mdrdy, AmpduMpdus, AmpduSuccess, AggRangeLow, AggRangeHigh;
 };
-// Reads the registers of MIB_RAW, which clears them, and adds them to the statistics. If "all" is false, registers that
-// no statistic needs now are not read.
+// Reads the registers of MIB_RAW, which clears them, and adds them to the statistics. If "all" is false, reads only the
+// registers that a statistic needs now.
 MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *, u32 band, bool all);
 inline void NicResetRawCounters(VSMP_ADAPTER *) {}
 

@@ -86,8 +86,8 @@ constexpr Section kSections[] = {
 
 u32 mib_block_address(u32 band) { return 0x24800 + 0x200 * band; }
 
-// Reads the counters of a band for printing. Reading clears a register, so the constructor first adds the registers
-// that the statistics need to the statistics.
+// Reads the counters of a band for printing. Reading clears the registers, so collect_raw_mib_counters() first adds
+// their values to the driver's statistics.
 struct Counters {
     VSMP_ADAPTER *pAd;
     u32 band;

@@ -120,7 +120,7 @@ u8 hdr_info_802_3(const TX_BLK *pTxBlk)
         info |= HDR_INFO_EOSP;
     if (marks.kind & PKT_KIND_VLAN)
         info |= HDR_INFO_VLAN;
-    // If the frame has a length and LLC/SNAP, ether_type contains the type behind them, which doesn't count here.
+    // HDR_INFO_ETYP: an EtherType follows the MAC addresses. In a frame with LLC/SNAP, a length follows them instead.
     if (!(marks.kind & PKT_KIND_LLC_SNAP) && (marks.ether_type[0] | marks.ether_type[1] << 8) >= ETHER_TYPE_MIN)
         info |= HDR_INFO_ETYP;
     return info;

@@ -81,7 +81,7 @@ constexpr HwField fix_rate_mode{6, 0x80000000};
 
 constexpr HwField sw_tx_time{7, 0x000003FF};
 constexpr HwField spe_idx{7, 0x0000F800}; // spatial extension index
-constexpr HwField pse_fid{7, 0x7FFF0000}; // in a frame from the host, the next two fields use these bits
+constexpr HwField pse_fid{7, 0x7FFF0000}; // in frames from the host, fid_sub_type and fid_frm_type use these bits
 constexpr HwField fid_sub_type{7, 0x000F0000};
 constexpr HwField fid_frm_type{7, 0x00300000};
 constexpr HwField hif_err{7, 0x80000000};
@@ -96,8 +96,7 @@ enum : u8 {
     HDR_INFO_VLAN = 0x08,
     HDR_INFO_ETYP = 0x10
 };
-// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE is set in addition if a frame with padding is in
-// 802.3 format.
+// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE is added if the frame is in 802.3 format.
 enum : u8 { HDR_PAD_BYTES = 1, HDR_PAD_MODE = 2 };
 enum : u8 { PKT_FT_CUT_THROUGH = 0, PKT_FT_STORE_FORWARD = 1, PKT_FT_CMD = 2, PKT_FT_PDA_FW_DOWNLOAD = 3 };
 
@@ -111,14 +110,14 @@ struct MGMT_TX_INFO {
     u32 length;  // bytes, without the descriptor
     u8 hdr_len;  // bytes, an even number
     u8 hdr_pad;  // 1: two padding bytes follow the header
-    u8 q_idx;    // QID_BE to QID_VO; numbers from 4 on are those of hardware queues
+    u8 q_idx;    // QID_BE to QID_VO, or the number of a hardware queue (4 and above)
     u8 prot;     // PROT_*
     u8 ant_pri;  // spatial extension index
     u8 preamble; // only for CCK; 1: long preamble
     u8 type, sub_type;
     u8 psm_by_sw;
     u8 omac_idx, wmm_set;
-    // 1: as initiator of timing measurements, the chip also measures a frame without ACK. No code sets this field
+    // 1: if the chip is the initiator of timing measurements, it also measures this frame without an ACK. Always 0
     u8 tmr_req;
     u8 bcn_offload; // 1: the frame is a template that the firmware sends
     u8 auto_rate;   // 1: the rate of the station table is used
@@ -147,8 +146,8 @@ Status write_tmac_info_Cache(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
 Status QlWriteTMacInfo(VSMP_ADAPTER *, TMAC_TXD *, const TEST_TX_INFO *);
 void ql_write_tmac_info_beacon(VSMP_ADAPTER *, WDEV *, TMAC_TXD *, TX_RATE_WORD, u32 frame_len);
 
-// Fills in the descriptor of an 802.3 frame that also has a second descriptor (TXP). The chip finds all other settings
-// in its station table. Other fields of the descriptor stay as they are.
+// Fills in the fields that an 802.3 frame with a second descriptor (TXP) needs, and leaves all others as they are. The
+// chip takes everything else, such as the rate, from its station table.
 constexpr void set_txd_802_3(u32 *word, u32 byte_cnt, bool padded)
 {
     field_set(word, txd::PortID, PORT_LMAC);
@@ -173,7 +172,7 @@ void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *, const TX_BLK *);
 void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
 
 // Initializes the MAC each time the card is brought up. Fails if the card is gone, or if the firmware refuses the list
-// of frames that it must not translate to 802.3.
+// of EtherTypes that must not be translated to 802.3.
 Status ql_nic_asic_init(VSMP_ADAPTER *);
 void ql_chip_info_show(VSMP_ADAPTER *);
 // does nothing, because QlAsicSwitchChannel() sets the primary channel

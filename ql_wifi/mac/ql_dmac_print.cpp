@@ -139,7 +139,7 @@ void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *txd)
         print.print_words_2_to_6();
 
     TMAC_TXD end = *txd;
-    if (!is_long) // the short form has this word in third place
+    if (!is_long) // in the short form, the third word has the layout of word 7
         end.word[7] = txd->word[2];
     const Printer last{end.word};
     PRINT("\tTMAC_TXD_7:\n");

@@ -14,9 +14,9 @@ void InitTxSTypeTable(VSMP_ADAPTER *);
 void InitTxSCommonCallBack(VSMP_ADAPTER *);
 void ExitTxSTypeTable(VSMP_ADAPTER *);
 
-// Register and remove handlers. A handler is identified by the frames that it is for, and by the format of the report,
-// 0 or 1. The functions return false for an error, such as a second registration for the same frames.
-// AddTxSTypePerPkt() does nothing, because handlers for packet IDs are not supported.
+// Register and remove handlers. A handler is for certain frames, and for one format of the report (0 or 1). The
+// functions return false for an error, such as a second handler for the same frames. AddTxSTypePerPkt() does nothing,
+// because handlers for packet IDs are not supported.
 void AddTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, TxsHandler);
 bool AddTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format, TxsHandler);
 bool RemoveTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format);
@@ -29,7 +29,7 @@ bool TxSTypeCtlPerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_ho
 bool TxSTypeCtlPerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 wcid, u8 format, u8 to_mcu, u8 to_host, u32 dump,
                           s32 dump_count);
 
-// Stores a record for one frame. Returns its packet ID for the frame's descriptor, or TXS_PID_DEFAULT if all IDs are in
+// Stores a record for one frame, and returns the packet ID for the frame's descriptor. TXS_PID_DEFAULT: all IDs are in
 // use. The caller must have disabled bottom halves.
 u8 AddTxSStatus(VSMP_ADAPTER *, u8 kind, u8 pkt_pid, u8 type, u8 subtype, u16 tx_rate, u32 priv);
 TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *, u8 pid); // releases the packet ID and returns its record; never called

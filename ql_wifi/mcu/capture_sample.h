@@ -4,9 +4,8 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-// Returns the number of bits that I and Q each have in a sample. node: the point in the receiver where the chip takes
-// the samples. Both values are in two's complement. Returns 0 if the spectrum commands don't support the node; the
-// capture of the RF test may support it.
+// Returns the width of I and of Q in a sample, in bits. Both are in two's complement. node: the point in the receiver
+// where the chip takes the samples. 0: the spectrum commands don't support this node.
 constexpr u32 sample_bit_width(u32 node)
 {
     const u32 iqc_node = node & ~0x1000u;

@@ -71,8 +71,8 @@ Status QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
 struct VowFeature {
     const char *text;
     u8 index;
-    // Bits of value[index] that contain the feature's value. The value is logged if the lowest of these bits is set in
-    // the answer's mask[index].
+    // The feature's bits in value[index]. The feature is logged if the lowest of these bits is set in the answer's
+    // mask[index].
     u16 mask;
 };
 static constexpr VowFeature kVowFeatures[] = {

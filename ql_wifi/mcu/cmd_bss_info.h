@@ -6,9 +6,9 @@
 
 struct VSMP_ADAPTER;
 
-// Sends the record of a BSS or client link. If the N9 accepts the record, the driver updates the state that it keeps
-// for this BSS or link: BSS_INFO_STATE_ACTIVE_ACKED if the BSS or link is active, else BSS_INFO_STATE_NONE. If the
-// record is sent to the CR4 (BssInfoDest 2 or 3), the state does not change.
+// Sends the record of a BSS or client link. If the N9 accepts it, the driver's state of the BSS or link becomes
+// BSS_INFO_STATE_ACTIVE_ACKED, or BSS_INFO_STATE_NONE if it is not active. A record for the CR4 (BssInfoDest 2 or 3)
+// changes no state.
 Status CmdExtBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 // Sends only the beacon interval and the DTIM period of a BSS. For a BSS that is not active, sends zeros, which disable
 // the BSS's beacon timing.

@@ -65,8 +65,8 @@ void QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_
                                     CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
-// Reports a cold boot to the firmware, which then calibrates everything for which it has received no result. The
-// payload is shorter than a RestoreHead. send_cal_item() therefore writes no log line about it, and needs no format.
+// Reports a cold boot to the firmware, which then calibrates everything for which it has received no result. Needs no
+// format for a log line, since send_cal_item() logs only payloads with a RestoreHead.
 void QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op = cal_item_op(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
@@ -113,9 +113,8 @@ static constexpr StoredItem kTransmit[] = {
 static constexpr StoredItem kRxFi{
     BANNER("PRECAL_RXFI"), "PRECAL_RXFI: ", PRE_CAL_RXFI, STORED(rxfi), CAL_DONE_RXFI, 4, 96};
 
-// Removes the next record from the front of the image, and returns its header and channel groups. Returns an empty
-// span, and leaves the image unchanged, if the next record belongs to another item or is longer than the rest of the
-// image.
+// Takes the next record from the front of the stored results, and returns its header and channel groups. Takes nothing,
+// and returns an empty span, if this record belongs to another item or is longer than the rest of the image.
 static std::span<const u8> take_cal_record(std::span<const u8> &image, u32 item)
 {
     const auto *head = wire_record_at<PRE_CAL_RECORD>(image);
@@ -127,9 +126,8 @@ static std::span<const u8> take_cal_record(std::span<const u8> &image, u32 item)
     return record.subspan(sizeof(PRE_CAL_RECORD));
 }
 
-// Copies a record into the cache. The record contains only the channel groups in its group_map, while the cache has
-// room for all groups. If the record is too short for a group of its group_map, removes this group from the map.
-// Otherwise the firmware would use zeros as the results of this group.
+// Copies a record into the cache. Its group_map names the channel groups that it contains. If the results of a group
+// are missing, removes the group from the map. Otherwise the firmware would use zeros for this group.
 static void load_cal_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
 {
     std::span<const u8> record = take_cal_record(image, row.item);

@@ -12,7 +12,7 @@ struct VSMP_ADAPTER;
 // Sends all results of the cache if the cache is complete. Then reports a cold boot to the firmware. Does nothing if
 // the setting CalCacheApply and dbdc_mode are both off.
 void rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-// Sends the results of a factory run to the firmware. image: the results as they are stored. Fails only if there is no
+// Sends the results of the factory calibration to the firmware. image: the stored results. Fails only if there is no
 // memory, not if the firmware refuses a command.
 Status QlCmdPreCalReStoreProc(VSMP_ADAPTER *, std::span<const u8> image);
 // Restores the trim of the power amplifiers if `item` is 0. Fails for any other item.
@@ -30,12 +30,10 @@ void QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
 void QlCmdSetRlmPorCal(VSMP_ADAPTER *);
 
 // --- results of one channel -------------------------------------------------------------------------------------
-// The channel that a calibration result is for.
+// The channel of a calibration result. When the result is read from the chip, only Freq, Bw and Is5G are set.
 struct CAL_TARGET {
-    u16 Freq; // frequency of the calibration result in MHz
-    // CentralChannel: centre of the channel, or of one 80 MHz segment of a wider channel. Freq may be the frequency of
-    // a neighbouring channel, whose stored result is then used. When a result is read from the chip, only Freq, Bw and
-    // Is5G are set.
+    u16 Freq; // MHz; may be the frequency of a neighbouring channel, whose stored result is then used
+    // centre of the channel, or of one 80 MHz segment of a wider channel
     u8 CentralChannel;
     u8 Bw; // BW_*
     u8 Is5G, IsSecBW80;
@@ -53,8 +51,9 @@ using DCOC_RESULT = CAL_RESULT<256>;
 using DPD_RESULT = CAL_RESULT<216>;
 // Transfer the calibration result of one channel. With CAL_FROM_CHIP, the firmware calibrates the channel, and the
 // driver reads the result. With CAL_TO_CHIP, the firmware writes the driver's result into the chip, or calibrates the
-// channel if CAL_TARGET::Online is 1. Both functions do nothing, and return STATUS_OK, if the EEPROM image is neither
-// in flash nor in a file, since there is then no store for these results.
+// channel if CAL_TARGET::Online is 1.
+//
+// If the EEPROM image is neither in flash nor in a file, both functions do nothing and return STATUS_OK.
 Status QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
 Status QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
 

@@ -12,8 +12,8 @@
 
 static constexpr u8 NO_LIMIT = 63;
 
-// Calls `use` with the limits of each table row that contains the channel. `use` overwrites the limits of earlier rows,
-// so the last of these rows applies.
+// Calls `use` with the limits of each table row that contains the channel. Each call overwrites the limits, so the last
+// of these rows applies.
 template <class Row, class Use>
 static void for_each_power_limit_row(const char *name, ListLink *list, u8 channel, u8 band, Use use)
 {
@@ -32,7 +32,7 @@ static void for_each_power_limit_row(const char *name, ListLink *list, u8 channe
 }
 
 using SKU_LIMITS = SINGLE_SKU_CH_POWER::Limits;
-enum : u8 { // offset in SKU_LIMITS of the first limit of each group of rates that kLimitOfRate uses
+enum : u8 { // where the limits of these rates begin in SKU_LIMITS
     CCK = offsetof(SKU_LIMITS, CCK),
     OFDM = offsetof(SKU_LIMITS, OFDM),
     VHT20 = offsetof(SKU_LIMITS, VHT20),
@@ -223,7 +223,7 @@ Status QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     append_to_cmd(msg, cmd);
     const Status status = send_built_cmd(pAd, __func__, op, msg);
     if (status != STATUS_OK) {
-        // LastSwitch, Operating and TxPowerSKU keep their values, which describe accepted channel switches
+        // the last accepted channel switch still applies; LastSwitch, Operating and TxPowerSKU describe it
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }

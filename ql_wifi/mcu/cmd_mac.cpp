@@ -257,8 +257,7 @@ struct EdcaAnswer {
     EdcaEntry entry[EDCA_ENTRY_MAX];
 };
 
-// Copies the answer to the caller's entries, except for the field `valid`. This field keeps the caller's value, since
-// it selects the values that QlCmdEdcaParameterSet() changes.
+// Copies the answer to the caller's entries, but keeps the caller's `valid`, which only QlCmdEdcaParameterSet() uses.
 static bool QlCmdGetEdcaRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() < offsetof(EdcaAnswer, entry))

@@ -1,4 +1,4 @@
-// Commands to the firmware: power, temperature and detectors of the radio, and the timing measurement of IEEE 802.11.
+// Commands to the firmware: power, temperature, detectors and timing measurement of the radio.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -21,8 +21,8 @@ Status QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *, u32 wlan_idx_and_bit);
 // Switches the power saving of the access point on or off. band_and_on: bits 0 to 7 are the band, bit 8 is 1 for on.
 Status QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *, u32 band_and_on);
 Status QlCmdWiFiRxDisable(VSMP_ADAPTER *);
-// Controls the firmware's host interface. operation 1 is a query: reply[1] is not 0 if the chip still has received
-// packets for the driver.
+// Controls the firmware's host interface. operation 1 is a query: reply[1] is not 0 while received packets are still in
+// the chip.
 Status QlCmdWifiHifCtrl(VSMP_ADAPTER *, u8 band, u8 operation, le32 reply[2]);
 
 // --- temperature ------------------------------------------------------------------------------------------------

@@ -83,8 +83,8 @@ CAPTURE_STATE QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd)
 
 // --- writing the samples to files -------------------------------------------------------------------------------
 
-// Closes both files, if they are open. If the command thread is writing a packet, waits for its end. Later packets are
-// refused. Fails if the last data of a file could not be written. The files are closed even then.
+// Closes both capture files. If the command thread is writing to them, first waits until it has finished. Fails if the
+// last data of a file could not be written, but closes the files even then.
 static Status close_capture_files(SPECTRUM_CAPTURE &capture)
 {
     constexpr u32 poll_ms = 10;
@@ -148,8 +148,8 @@ Status QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd)
     return run_spectrum_step(pAd, __func__, dump_capture_to_files);
 }
 
-// Format of the samples in the files. There is a format for samples of 10 bits and one for samples of 12 bits. The
-// capture node determines the number of bits. If a node has no format, its samples are not written.
+// Format of the samples in the files. The capture node determines whether a sample has 10 or 12 bits. Samples of other
+// nodes are not written.
 struct SampleForm {
     u8 bits;
     const char *title, *line;

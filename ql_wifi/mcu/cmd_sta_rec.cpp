@@ -273,12 +273,11 @@ Status CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
                                    .ConnectionType = cfg.ConnectionType,
                                    .EnableFeature = STA_REC_BASIC,
                                    .pEntry = cfg.pEntry};
-    // If the firmware refuses a record that connects or disconnects a station, the driver sends a record that
-    // disconnects the station, and then the refused record again. One call sends at most three records that disconnect
-    // the station.
+    // If the firmware refuses to connect or disconnect a station, the driver disconnects the station, and then sends
+    // the refused record again. It sends at most three such disconnects.
     //
-    // A record that only opens the port or updates elements is not repeated: the disconnect would delete elements that
-    // the firmware already has. A missing answer is not a refusal: the station may be connected.
+    // Records that only open the port or update elements are not repeated, because the disconnect would delete elements
+    // in the firmware. If no answer came, nothing is repeated, because the station may be connected.
     const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
     const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
     u32 retries = connects ? 3 : 0;

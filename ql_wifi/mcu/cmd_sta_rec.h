@@ -6,8 +6,8 @@
 #include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/records/chip.h"
 
-// Sends the record of a station. If the firmware refuses a record that connects or disconnects the station, sends a
-// record that disconnects the station, and then sends the first record again.
+// Sends the record of a station. If the firmware refuses to connect or disconnect the station, disconnects it, and
+// sends the record again.
 Status CmdExtStaRecUpdate(VSMP_ADAPTER *, STA_REC_CFG);
 Status CmdExtStaRecBaUpdate(VSMP_ADAPTER *, STA_REC_BA_CFG);
 

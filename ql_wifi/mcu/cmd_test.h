@@ -43,8 +43,7 @@ WIRE_SIZE(CMD_ATE_TEST, 16);
 // The settings that are listed in test_mode/ate_backup.cpp are restored when the test mode ends.
 Status QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
 
-// Values of `type` for QlCmdCfgOnOff(): the feature that is switched on or off. For an unknown type (above 8),
-// CMD_ATE_TEST::function is ATE_NONE, and the command is still sent.
+// Features that QlCmdCfgOnOff() switches on or off. An unknown type (above 8) is sent as ATE_NONE.
 enum : u8 {
     ATE_CFG_ONOFF_TSSI = 0,
     ATE_CFG_ONOFF_DPD = 1,

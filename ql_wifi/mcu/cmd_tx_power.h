@@ -9,7 +9,7 @@ struct VSMP_ADAPTER;
 
 // Switches the power limits of each channel and rate on or off.
 Status QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
-// Switches the reduction of a band's transmit power to a percentage on or off.
+// Switches the percentage limit of a band's transmit power on or off.
 Status QlCmdTxPowerPercentCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
 Status QlCmdTxBfBackoffCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
 Status QlCmdTxPwrUppBoundCtrl(VSMP_ADAPTER *, u8 control);

@@ -258,9 +258,8 @@ static Status submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     return status;
 }
 
-// Queues a message, and puts it on the DMA ring. Bottom halves are disabled, so that no other sender can take the
-// message from the queue in between. The returned status is therefore that of this message. If the message can't be put
-// on the ring, frees it.
+// Queues a message, and puts it on the DMA ring. Frees the message if this fails. Bottom halves are disabled, so that
+// no other sender takes the message from the queue and gets its status.
 static Status queue_and_send_cmd(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     BhOff off;
@@ -301,8 +300,8 @@ static void detect_removed_card(VSMP_ADAPTER *pAd)
     LOG(LOG_FW, LOG_ERROR, "%s: the card is gone", "DuvozSendCmdMsg");
 }
 
-// Returns the status of a command after the wait. Fails if no reply came in time. If the sender reads data or a status,
-// also fails if the reply was not usable: otherwise the sender would take old data for the answer.
+// Returns the status of a command after the wait. Fails if no reply came in time, or if the reply lacks the data or the
+// status that the sender needs.
 static Status evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
 {
     const bool is_read = msg->attr.rsp_buf || msg->attr.returns_firmware_status;
@@ -314,8 +313,8 @@ static Status evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
     return msg->attr.returns_firmware_status ? Status(msg->result) : STATUS_OK;
 }
 
-// Waits for the reply, and returns the command's status. During the wait, the message belongs to the sender. Afterwards
-// the bottom half frees the message. If the channel went down during the wait, this function frees the message.
+// Waits for the reply, and returns the command's status. Then the bottom half frees the message. Only if the channel
+// went down during the wait, this function frees it.
 static Status wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
@@ -350,8 +349,7 @@ Status DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         DuvozForceFreeCmdMsg(msg);
         return STATUS_FAIL;
     }
-    // The flag must be read before the message is sent: if no sender waits, the message may be freed as soon as it is
-    // on the ring.
+    // Called before the message is sent: if no sender waits, the message may be freed as soon as it is on the ring.
     const bool sleeps = sender_waits_for_reply(msg);
     const Status status = queue_and_send_cmd(pAd, msg);
     DuvozBhSchedule(pAd);
@@ -433,8 +431,8 @@ Status DuvozCtrlInit(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// Removes all messages from a list, and frees them. If a sender waits for the reply to a message, wakes the sender,
-// which then frees the message.
+// Empties a list of messages. If a sender waits for the reply to a message, wakes the sender, which frees the message.
+// Frees all other messages.
 static void DuvozCleanupCmdMsg(VSMP_ADAPTER *pAd, ListLink *list)
 {
     while (CMD_MSG *msg = DuvozDequeueCmdMsg(&pAd->ctl, list)) {

@@ -17,8 +17,8 @@ void DuvozFreeCmdMsg(CMD_MSG *);                                  // frees the m
 void DuvozForceFreeCmdMsg(CMD_MSG *); // frees the message, and its packet if net_pkt is not null
 
 // Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns STATUS_FAIL if the message was not sent
-// or no usable reply came. If the firmware refuses the command and CMD_MSG_ATTR::returns_firmware_status is set,
-// returns the firmware's status. If the firmware refuses to return data, always returns STATUS_FAIL.
+// or no usable reply came. If the firmware refuses the command, returns the firmware's status, or STATUS_OK if
+// CMD_MSG_ATTR::returns_firmware_status is 0.
 Status DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 Status DuvozCtrlInit(VSMP_ADAPTER *);

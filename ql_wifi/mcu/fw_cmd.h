@@ -15,7 +15,7 @@
 // What happens if the firmware refuses a command.
 enum class Refusal : u8 {
     Fails,    // the send fails
-    IsLogged, // the refusal is only logged, and the send succeeds, unless the command reads data
+    IsLogged, // the refusal is only logged; the send fails only if the command reads data
 };
 
 // Status that the firmware reports for a command that it does not support.
@@ -61,16 +61,14 @@ struct FwReply {
     }
 };
 
-// Sends a command. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns
+// Sends a command. With CMD_FLAG_NEED_WAIT, also waits for the reply: the caller may not hold a spin lock or run in a
+// bottom half. Returns
 // - STATUS_OK on success. Without CMD_FLAG_NEED_WAIT, this only means that the command is on the DMA ring.
-// - STATUS_FAIL if the message was not sent, no usable reply came, or the firmware refused to return data. The reply
-//   buffer is then unchanged.
+// - the firmware's status if the firmware refused to change a setting. With Refusal::IsLogged, returns STATUS_OK
+//   instead.
+// - STATUS_FAIL if the message was not sent, no usable reply came, or the firmware refused a read. The reply buffer is
+//   then unchanged.
 // - STATUS_NO_RESOURCE if there was no memory for the message
-// - the firmware's status if the firmware refused the command
-//
-// With Refusal::IsLogged, a command that reads no data returns STATUS_OK after any reply, even after a refusal.
-//
-// A call with CMD_FLAG_NEED_WAIT sleeps: the caller may not hold a spin lock or run in a bottom half.
 Status send_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, std::span<const u8> payload = {}, FwReply = {});
 template <Wire P>
 Status send_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &payload, FwReply reply = {})

@@ -65,8 +65,8 @@ static Status power_on_mcu(VSMP_ADAPTER *pAd)
     return STATUS_FAIL;
 }
 
-// Makes the ROM code ready for a download, and stops a running firmware for this. Fails if the ROM code doesn't get
-// ready.
+// Stops the firmware if it is running, and waits until the ROM code is ready for a download. Fails if the ROM code
+// doesn't get ready.
 static Status DuvozRestartCheck(VSMP_ADAPTER *pAd)
 {
     const u32 sync = QlAsicGetFwSyncValue(pAd);
@@ -115,8 +115,7 @@ struct FW_SECTION {
     std::span<const u8> data;
 };
 
-// Names the fields of CHIP_CAP and FirmwareChannel for one image, and the log lines about this image. The image is the
-// ROM patch or the N9's firmware.
+// The fields of CHIP_CAP and FirmwareChannel, and the log lines, for one image: the ROM patch or the N9's firmware.
 struct IMAGE_PLACE {
     const u8 *CHIP_CAP::*image;
     u32 CHIP_CAP::*len;
@@ -177,8 +176,8 @@ static void DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
     free_image_from_file(pAd, kRomPatch);
 }
 
-// Makes the driver accept received buffers again, since the next buffers contain answers of the ROM code. After a reset
-// of the DMA rings, the driver would otherwise drop the first buffers.
+// Ends the dropping of received buffers that follows a reset of the DMA rings. The next buffers contain answers of the
+// ROM code.
 static void stop_dropping_rx_buffers(VSMP_ADAPTER *pAd)
 {
     pAd->bPdmaReset = 0;
@@ -199,8 +198,8 @@ static void log_rom_patch(const ROM_PATCH_HEADER &head, u32 len)
     LOG(LOG_FW, LOG_INFO, "download len = %d", len);
 }
 
-// Compares the checksum of the received patch, as the chip computes it, with the patch's header. Also succeeds if the
-// chip can't compute checksums.
+// Compares the checksum in the patch's header with the checksum that the chip computes over the received patch. Also
+// succeeds if the chip can't compute checksums.
 static Status verify_patch_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32 len)
 {
     const CHIP_OPS &ops = pAd->chipOps;
@@ -353,9 +352,8 @@ static void log_image_section(const char *title, const FW_SECTION &section)
     LOG(LOG_FW, LOG_TRACE, "download len = %d", section.data.size());
 }
 
-// download_data_mode() returns the mode of a section for QlCmdAddressLenReq(). Bit 3 is set if the trailer of the
-// section `protection` marks the data as protected. For a section of the N9, `protection` is this section itself. For
-// the CR4's section, `protection` is the N9's instruction section (ILM).
+// download_data_mode() returns the mode of a section for QlCmdAddressLenReq(). protection: the section whose trailer
+// says whether the data is protected. For the CR4, this is the N9's instruction section (ILM).
 static constexpr u32 CR4_MODE = 1 << 4;
 static u32 download_data_mode(const FW_SECTION &section, const FW_SECTION &protection)
 {

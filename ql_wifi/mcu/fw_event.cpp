@@ -101,10 +101,9 @@ static bool is_refused_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
     return attr.rsp_buf && !attr.wants_generic_result && parse_generic_result(event);
 }
 
-// Handles the reply EVENT_ID_CMD_RESULT, which contains only a status; the command's reply handler does not run. If the
-// command has CMD_FLAG_NA and a reply buffer, like most commands of the firmware download, copies the status to this
-// buffer. For any other command, stores the status as the command's result. If such a command reads a value, it stays
-// unanswered.
+// Handles the reply EVENT_ID_CMD_RESULT, which contains only a status. The command's reply handler does not run.
+// Commands with CMD_FLAG_NA, such as those of the firmware download, get the status in their reply buffer. For other
+// commands, the status becomes the result, and a command that reads a value stays unanswered.
 static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);
@@ -119,8 +118,8 @@ static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 
 static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
-    // A command that expects no payload counts as answered by any event. Only for EVENT_ID_CMD_RESULT and for replies
-    // of the ROM code, the branches below decide this again.
+    // Any event answers a command that expects no payload. For EVENT_ID_CMD_RESULT and replies of the ROM code, the
+    // branches below overwrite this value.
     msg->answered = msg->attr.expect_size == 0;
     if (const ExtCmdResult *result = parse_generic_result(event))
         msg->result = result->status;
@@ -136,8 +135,8 @@ static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// Returns the command that waits for the event. Returns null if no command waits for it, or if the command already has
-// its answer: for example, the firmware has sent a value, and now confirms the command.
+// Returns the command that waits for the event, or null. A command that already has its answer does not count: the
+// firmware may first send a value, and then confirm the command.
 static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
 {
     BhLock guard{ctl.lock};

@@ -71,9 +71,8 @@ struct GREENAP_CTRL {
 
 constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
-// A station with protected management frames whose association request was refused with STATUS_TRY_LATER. When the
-// station sends its next association request, it need not authenticate again, unless the BSS uses shared-key
-// authentication.
+// A station that was told to associate again later (STATUS_TRY_LATER), because its old association uses protected
+// management frames. It need not authenticate again, unless the BSS uses shared-key authentication.
 struct ASSOC_COMEBACK {
     u8 BssIndex;
     u8 Addr[ADDR_LEN];
@@ -131,7 +130,8 @@ struct AP_CFG {
 
 struct BCN_WATCH { // beacon watch of one band: checks that beacons are sent
     u32 MissCount; // number of checks in a row that found no sent beacon
-    // Total number of sent beacons, and its values at the last check and when "mibinfo" last printed the counters.
+    // Number of beacons sent in total, up to the last check, and up to the last time that "mibinfo" printed the
+    // counters.
     u32 SentCount, SentCountAtCheck, SentCountAtPrint;
 };
 

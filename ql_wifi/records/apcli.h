@@ -151,7 +151,7 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     // Channel that the band has left to follow the root access point, or because of radar. The band returns there if
     // the link doesn't connect (return_after_failed_channel_switch). 0: the band has no reason to return.
     u8 ReturnChannel;
-    // Number of checks in which the link was not connected after that channel switch, with one check every 2 s.
+    // Number of checks, one every 2 s, in which the link was not connected since the band left ReturnChannel.
     u8 FailedChecks;
     u8 ReplayCounter[8]; // replay counter of the link's reports of TKIP MIC failures
     Completion IfDownDone, LinkDownDone;

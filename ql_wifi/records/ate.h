@@ -14,8 +14,8 @@ inline bool ate_running(const AdapterFrame *pAd)
 
 enum : u32 { // bits of ATE_BAND_INFO::Mode
     ATE_MODE_BIT_START = 0x1,
-    // Set when test frames start, and cleared only when they are stopped, even if the last frame was sent long before.
-    // The private command "ATE" also sets this bit for a carrier or tone.
+    // Set from the start of test frames until a command stops them, even if the last frame was sent long before. The
+    // private command "ATE" also sets this bit for a carrier or tone.
     ATE_MODE_BIT_TXFRAME = 0x2,
     ATE_MODE_BIT_RXFRAME = 0x4,
     ATE_MODE_BIT_TXCONT = 0x8,
@@ -60,8 +60,8 @@ struct MPS_CB {
     u32 mps_cnt;
     u8 running;  // 1: frames of an item are being sent
     u32 ref_idx; // index of the next item to load; the first item has index 1
-    // The items of the sequence are at index 1 to mps_cnt. Element 0 is a mask: its bits are 1 for the settings that
-    // commands have given to the items. Null: there is no sequence.
+    // The items of the sequence, from index 1 on. Element 0 is a mask of the settings that commands have given to the
+    // items. The band keeps its own value for all other settings. Null: there is no sequence.
     MPS_SETTING *mps_setting;
 };
 
@@ -79,8 +79,8 @@ struct ATE_BAND_INFO {
     // The test frame that the band sends: TX descriptor, 802.11 header and payload.
     u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes. Null: no test runs, or the band has no interface
     u32 FrameLen; // length of the frame in TestBuf without its descriptor. 0: no frame is built
-    // WCID of the test frames if PktTxTime is set: their rate may come from the station entry with this index.
-    // Otherwise 0, because the descriptor of the frame contains the rate.
+    // WCID of the test frames. If PktTxTime is set, the frames may use the rate in this station's entry. Otherwise the
+    // WCID is 0, because the descriptor contains the rate.
     u8 FrameWcid;
     NDIS_PACKET *TestPkt;
     u32 PktReady; // 0: TestPkt is outdated, and the next transmission builds it again
@@ -349,7 +349,7 @@ struct ATE_CTRL {
 struct TestMode {
     ATE_CTRL ATECtrl;
     // The fields below keep their values when the card closes. If BfCertification is set, test frames use spatial
-    // extension 0 or 24: 0 if BfCertificationOn is set, otherwise 24. TssiGain is only logged.
+    // extension 0 (BfCertificationOn is set) or 24 (it is not set). TssiGain is only logged.
     u8 BfCertification, BfCertificationOn;
     ATE_MANUAL_PEER ManualPeer;
     u8 TssiGain;

@@ -10,24 +10,21 @@
 // joins the root access point.
 void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // These functions send changed parameters of a station to the firmware. They do nothing before RAInit().
-// RAParamUpdate() only queues a request for the thread that programs the chip. send_ra_param_and_wait() also waits
-// until this thread has run the request, and fails if the firmware refuses the parameters. This thread itself must
-// therefore not wait.
+// RAParamUpdate() only queues a request for the thread that programs the chip. send_ra_param_and_wait() also waits for
+// the firmware's answer, so this thread must not call it.
 void RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *);
 Status send_ra_param_and_wait(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *);
 
-// Sends the channel width and the number of streams that the peer receives at present to the firmware, if one of them
-// has changed. Called when the peer may have announced new values, and when the width of its interface may have
-// changed.
+// If the peer's receive width or number of receive streams has changed, sends the new values to the firmware. Called
+// when the peer may have announced them, and when the width of its interface may have changed.
 void update_peer_operating_mode(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // calls update_peer_operating_mode() for each associated station of the BSS
 void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss);
 // Makes HTPhyMode the station's fixed rate, so that the firmware doesn't adapt the rate. Called before RAInit().
 void fix_rate(MAC_TABLE_ENTRY *);
 
-// Rates from a peer's elements. A length is 0 if the peer has sent no such element. VSMPSetSupportMCS() stores the
-// peer's legacy rates, the HT rates that the interface supports as well, and the VHT rates with no more streams than
-// the interface can send.
+// The rates in a peer's elements. A length of 0 means that the element is missing. VSMPSetSupportMCS() stores all
+// legacy rates, but only those HT and VHT rates that the interface supports as well.
 struct PEER_RATES {
     const u8 *SupRate;
     u8 SupRateLen;
@@ -86,7 +83,7 @@ void StaRecAutoRateParamSet(const RA_ENTRY_INFO *, StaRecRa *);
 void StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *, StaRecRaCommCfg *);
 void StaRecAutoRateUpdate(const RA_ENTRY_INFO *, const RA_PARAM *, StaRecRaUpdate *);
 
-// Returns whether a rate uses STBC: "stbc" requests it, the rate has one stream, and both overrides are 0.
+// True: frames at this rate use STBC. This needs `stbc`, a rate with one stream, and both overrides at 0.
 bool raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2);
 
 // --- rate adaptation by the driver, for chips whose firmware doesn't choose the rates -----------------------------

@@ -53,8 +53,8 @@ void print_fixed_rate_usage(bool fallback)
         LOG(LOG_ANY, LOG_OFF, line);
 }
 
-// Writes the fixed rate to all eight rates of the station's entry in the chip, and switches rate adaptation off for all
-// BSSs. Only used if the firmware doesn't choose the rates.
+// Fills all eight rates of the station's entry in the chip with the fixed rate. Also switches rate adaptation off for
+// all BSSs. Only used if the firmware doesn't choose the rates.
 void write_fixed_rate_to_wtbl(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))

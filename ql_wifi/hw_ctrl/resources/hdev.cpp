@@ -226,13 +226,14 @@ bool HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (u8(wdev->wdev_idx) >= HDEV_OBJ_NUM)
         return false;
     HDEV_OBJ *obj = RcAcquiredBandForObj(pAd->pHdevCfg, wdev);
-    // RcAcquiredBandForObj() sleeps during firmware commands, and a late close may release the band meanwhile
+    // RcAcquiredBandForObj() sleeps during a firmware command. Meanwhile, an earlier close of the interface may release
+    // the band.
     if (!obj || !obj->pHdev)
         return false;
 
     HDEV_RADIO_CTRL *radio = obj->pHdev->pRadioCtrl;
     const bool same_band = wmode_band_equal(wdev->PhyMode, radio->PhyMode);
-    // later interfaces use the band's channel, because stations may be connected there
+    // only the first interface sets the band's channel: later, stations may be connected there
     const bool first = obj->pHdev->ObjNum == 1;
     if (first && same_band && wdev->channel && mode_fits_channel(wdev->PhyMode, wdev->channel))
         radio->Channel = wdev->channel;

@@ -53,8 +53,8 @@ u8 HcGetExtCha(VSMP_ADAPTER *, u8 channel);
 u8 HcGetTunedExtCha(VSMP_ADAPTER *, u8 channel);
 u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 
-// These functions read or store the driver's state of a radio or of green AP. The caller switches the radio itself.
-// HcIsRadioOff() also works for an interface that is down: it describes the band that supports its PhyMode.
+// These functions only read or store the driver's state of a radio or of green AP. They don't switch anything in the
+// chip. HcIsRadioOff() also works for an interface that is down: it describes the band that supports its PhyMode.
 bool HcIsRadioOff(VSMP_ADAPTER *, const WDEV *);
 void HcSetRadioCurStatByChannel(VSMP_ADAPTER *, u8 channel, u8 state); // RADIO_STAT_*
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *);
@@ -79,11 +79,11 @@ bool HcUpdateCsaCntByChannel(VSMP_ADAPTER *, u8 channel);
 void HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);
 // resumes interfaces on this channel, and suspends the band's other interfaces
 void HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel);
-// True: the interface's band may change to this width and extension channel. False: the band already uses both, other
-// interfaces of the band would get a narrower channel, or the interface has no band.
+// True: the interface's band may change to this width and extension channel. False: the band already has them, the
+// change would give other interfaces a narrower channel, or the interface has no band.
 bool hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
 
-// Prints all bands. If the firmware doesn't respond, the output lacks the assignments that it reports, and the result
-// is not STATUS_OK.
+// Prints all bands, and the units of the chip that are assigned to them. The firmware reports these assignments. If it
+// doesn't answer, they are missing, and the result is not STATUS_OK.
 Status HcShowBandInfo(VSMP_ADAPTER *);
 void HdevCfgShow(HDEV_CFG *);

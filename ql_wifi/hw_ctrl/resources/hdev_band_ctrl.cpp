@@ -52,8 +52,8 @@ static HDEV &band_by_rf_or_first(HDEV_CFG *cfg, u8 rf_cap)
     return band ? *band : cfg->Hdev[0];
 }
 
-// Assigns the MU-MIMO and beamforming engines to a band, since they serve only one. This is the 5 GHz band as soon as
-// it has an interface, and otherwise the 2.4 GHz band.
+// Assigns the MU-MIMO and beamforming engines, which serve only one band. The 5 GHz band gets them if it has an
+// interface, otherwise the 2.4 GHz band.
 static void assign_mu_and_bf_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
 {
     const HDEV *on_5g = RcGetHdevByRf(cfg, RF_CAP_5G);

@@ -5,7 +5,7 @@
 
 // These functions return null if there is no such band.
 HDEV *RcGetHdevByRf(HDEV_CFG *, u8 rf_cap);       // the first band with one of these frequencies (RF_CAP_*)
-HDEV *RcGetHdevByChannel(HDEV_CFG *, u8 channel); // without a 2.4 GHz band, a 2.4 GHz channel finds the 5 GHz band
+HDEV *RcGetHdevByChannel(HDEV_CFG *, u8 channel); // for a 2.4 GHz channel, returns the 5 GHz band if there is no other
 HDEV *RcGetHdevByPhyMode(HDEV_CFG *, u8 phy_mode);
 
 constexpr u8 FIRST_CHANNEL_2G = 1, FIRST_CHANNEL_5G = 36; // channels of the bands until a channel is configured

@@ -18,8 +18,8 @@ void ReleaseOmacIdx(HDEV_CFG *, u32 wdev_type, u8 omac_idx);
 // HcAddRepeaterEntry() fails if the link has no band, if there is no memory, or if no address is free.
 Status HcAddRepeaterEntry(WDEV *, u8 cli_idx);
 void HcDelRepeaterEntry(WDEV *, u8 cli_idx);
-// Returns OMAC_IDX_NONE if the entry is no repeater client, or if HcAddRepeaterEntry() has not added the client to the
-// link's present band.
+// Returns the own MAC index of a repeater client. OMAC_IDX_NONE: the entry is no repeater client, or the client has not
+// been added to the link's present band.
 u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 Status OcAddRepeaterEntry(HDEV_OBJ *, u8 cli_idx);

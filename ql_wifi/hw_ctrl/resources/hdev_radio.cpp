@@ -97,9 +97,8 @@ u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
     return 0;
 }
 
-// Returns on which side of this channel the centre of the radio's channel is: EXT_CHA_ABOVE or EXT_CHA_BELOW. At 40
-// MHz, the secondary channel is on the same side. At 80 MHz, it may be on the other side. EXT_CHA_NONE: the radio uses
-// only 20 MHz.
+// Returns whether the centre of the band's wide channel is above this 20 MHz channel (EXT_CHA_ABOVE) or below it
+// (EXT_CHA_BELOW). At 20 MHz, returns EXT_CHA_NONE. At 80 MHz, the secondary channel may be on the other side.
 u8 HcGetTunedExtCha(VSMP_ADAPTER *pAd, u8 channel)
 {
     const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
@@ -283,7 +282,7 @@ bool HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
         return false;
     LOG(LOG_ANY, LOG_INFO, "Is the same band,.not need to do more change");
 
-    // at boot, the channel is chosen before the band has an interface
+    // null at boot, when the channel is chosen before the band has an interface
     const WDEV *first = band->ObjNum ? wdev_of(list_entry<&HDEV_OBJ::list>(band->DevObjList.next)) : nullptr;
     if (!first)
         return true;

@@ -65,8 +65,7 @@ static EDCA_SET *edca_set_of_band(HDEV_CFG *cfg, u32 band)
     return find_edca_set(cfg, [band](const EDCA_SET &set) { return set.bValid && set.BandIdx == band; });
 }
 
-// Returns an unused WMM set, or null. The last unused set is reserved for the other band, if only this band has a set
-// yet.
+// Returns an unused WMM set, or null. Keeps the last unused set for the other band if that band has no set yet.
 static EDCA_SET *find_free_edca_set_for_band(HDEV_CFG *cfg, u32 band)
 {
     const auto is_free = [](const EDCA_SET &set) { return !set.bValid; };

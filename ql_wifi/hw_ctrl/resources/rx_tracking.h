@@ -1,6 +1,6 @@
-// For client links, the chip compares the transmitter address and the TID of received frames with a register of the
-// band. When another transmitter than before sends with the same TID, the driver writes the new transmitter's address
-// to this register.
+// Tells the chip which device sends to a client link. For each band, the chip has a register with a transmitter address
+// and a TID, and compares received frames with them. TaTidRecAndCmp() updates this register when another device sends
+// with the same TID.
 #pragma once
 
 #include "ql_wifi/records/rx_blk.h"

@@ -174,7 +174,7 @@ void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 void wlan_config_set_narrow_for_link(WDEV *wdev, u8 narrow)
 {
     set_config_value(wdev, HT, &HT_CFG::narrow_for_link, narrow);
-    if (narrow) // a return to 40 MHz waits for the band's restart, because the radio uses 20 MHz until then
+    if (narrow) // otherwise, the interface returns to 40 MHz when its band restarts
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
 }
 
@@ -345,8 +345,8 @@ void wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
         return;
 
     VSMP_ADAPTER *pAd = wdev->sys_handle;
-    // All 40 MHz interfaces on a channel have the same extension channel. If one of them changes to 20 MHz, the others
-    // keep their extension channel.
+    // All 40 MHz interfaces on a channel have the same extension channel. They keep it if only this interface changes
+    // to 20 MHz.
     const auto keeps_side = [wdev](const WDEV *other) {
         return other != wdev && uses_40mhz_on_channel(other, wdev->channel) &&
                wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;

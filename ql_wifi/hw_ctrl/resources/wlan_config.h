@@ -79,8 +79,8 @@ void wlan_operate_set_ht_bw(WDEV *, u8 ht_bw); // sets the configured width if h
 u8 wlan_operate_get_vht_bw(const WDEV *);
 void wlan_operate_set_vht_bw(WDEV *, u8 vht_bw); // sets the configured width if vht_bw is wider
 u8 wlan_operate_get_ext_cha(const WDEV *);
-// Sets the interface's extension channel. The band and its other 40 MHz interfaces on this channel get the same
-// extension channel, unless the interface has no band, or other interfaces would then get a narrower channel.
+// Sets the extension channel of the interface, of its band, and of all 40 MHz interfaces on the channel. Sets only that
+// of the interface if it has no band, or if other interfaces would get a narrower channel.
 void wlan_operate_set_ext_cha(WDEV *, u8 ext_cha);
 
 inline u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht.frag_thld : 0; }

@@ -38,7 +38,8 @@ s32 VsmpOSFileRead(kern::File *file, void *buf, u32 len)
 {
     u32 done = 0;
     while (done < len) {
-        // In front of a bad part of the flash, the kernel returns fewer bytes. Only the next call reports the error.
+        // If a part of the file can't be read, the kernel first returns the bytes before it. Only the next call reports
+        // the error.
         const s64 bytes = kern::file_read(file, static_cast<u8 *>(buf) + done, len - done);
         if (bytes < 0) {
             LOG(LOG_OS, LOG_ERROR, bytes == -T_EIO ? "a part of the file can't be read\n" : "no file read method\n");

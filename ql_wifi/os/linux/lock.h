@@ -8,7 +8,7 @@
 #include "platform/kernel/sched.h"
 
 // Holds a lock with bottom halves disabled: no timer, tasklet or transmission of the network stack runs meanwhile.
-// Inside a BhLock, another lock may be taken by a second BhLock.
+// BhLocks of different locks may be nested.
 class BhLock {
   public:
     explicit BhLock(SpinLock &lock) : lock(lock) { kern::spin_lock_bh(lock); }

@@ -50,9 +50,9 @@ inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 void log_piece(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 
-// Limits the log lines of the thread that creates this object, for as long as the object exists: lines with the same
-// text are printed at most ten times a second. The limit applies while the driver handles a received frame, because any
-// device can send frames without end, and to failed assertions. With DebugLevel above LOG_ERROR there is no limit.
+// While an object of this class exists, the thread that created it prints the same text at most ten times a second. The
+// driver creates one while it handles a received frame, because any device can send frames without end. If DebugLevel
+// is above LOG_ERROR, there is no limit.
 class RepeatedLineFilter {
   public:
     explicit RepeatedLineFilter(bool wanted = true);

@@ -73,10 +73,10 @@ inline void VsmpOsPktInit(NDIS_PACKET *pkt, NetDevice *dev, u8 *data, u32 len)
 NetDevice *VsmpOsPktNetDevGet(NDIS_PACKET *);
 NDIS_PACKET *ClonePacket(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len);
 NDIS_PACKET *DuplicatePacket(NetDevice *, NDIS_PACKET *);
-// Both functions return the given packet if no other packet shares its bytes and if it has enough room: 8 bytes behind
-// the data for duplicate_pkt_with_TKIP_MIC, "headroom" and "tailroom" for ExpandPacket. If the packet's data is in
-// several pieces, ExpandPacket ignores "tailroom". Otherwise both functions free the given packet, and return a copy,
-// or null if there is no memory.
+// Both functions return the given packet if no other packet shares its bytes and it has enough room. Otherwise, they
+// free the packet and return a copy, or null if there is no memory.
+// - duplicate_pkt_with_TKIP_MIC() needs 8 bytes behind the data.
+// - ExpandPacket() needs `headroom` and `tailroom`. It ignores `tailroom` if the packet's data is in several pieces.
 NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *);
 NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *, u32 headroom, u32 tailroom);
 

@@ -3,8 +3,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
-// The adapter in each slot, or null if the slot was never used. The slot of a removed card contains the address of
-// adapt_list itself, which no adapter has.
+// The adapter in each slot. Null: the slot was never used. The address of adapt_list itself marks the slot of a removed
+// card.
 static const void *adapt_list[CARD_MAX];
 
 void clear_card_list()

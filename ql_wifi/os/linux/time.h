@@ -19,8 +19,7 @@ inline void os_msec_delay(u32 ms) { VsmpOsMsDelay(ms); }
 u32 QlRandom32();
 
 // Sleeps until is_done() returns true, but for at most longest_ms. Returns the last result of is_done(), which is
-// called about every 20 ms. The time is read from the clock: the sum of the requested sleeps would be up to 20 times
-// too short.
+// called about every 20 ms. Reads the clock, because a sleep may take up to 20 times longer than requested.
 template <class IsDone>
 bool poll_until(u32 longest_ms, IsDone is_done)
 {

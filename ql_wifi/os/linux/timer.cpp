@@ -87,9 +87,9 @@ static void VSMP_TimerListRelease(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 
 // --- driver timers ------------------------------------------------------------------------------------------
 
-// Adds the timer to the adapter's list. Without memory for the list's node, the timer is marked as Unlisted.
-// VSMPSetTimer and VSMPModTimer then try to add it again, and don't arm it if this fails, because an unlisted timer
-// would still run after the card has closed. The caller holds TimerLock.
+// Adds the timer to the adapter's list, through which the driver stops its timers when the card closes. If there is no
+// memory for this, marks the timer as Unlisted. The timer is then not armed until it is in the list. The caller holds
+// TimerLock.
 static void add_to_timer_list(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 {
     timer->Valid = VSMP_TimerListAdd(pAd, timer);
