@@ -25,8 +25,8 @@ struct CHANNELINFO { // one channel of the band
     u8 PrimChannel, CenChannel;
     u8 BW;    // BW_*: width of the channel block around CenChannel
     u8 BwCap; // 1: the BSS can use its configured width on this channel
-    // 1: the channel must not be selected. It is on the configured skip list, or it needs a CAC while
-    // BGND_SCAN_CTRL::SelectsForZeroWait is set.
+    // 1: the channel must not be selected. Either it is on the configured skip list, or it needs a CAC while the BSSs
+    // need a channel at once (BGND_SCAN_CTRL::SelectsForZeroWait).
     u8 SkipList;
     u8 SkipChannel; // 1: SkipList is set for this channel, or for another channel of its block
     u8 Measured;
@@ -53,10 +53,10 @@ struct AUTO_CH_CTRL {
     u32 BusyAtStart; // busy-time counter of the band when the measurement began
     u32 FalseCcaTotal;
 
-    // State of AUTO_CH_SEL_STATE_MACHINE, which measures one channel after the other.
+    // Data of AUTO_CH_SEL_STATE_MACHINE, which measures one channel after the other.
     u8 ScanChIdx;
     s8 ScanWdevIdx; // index of the interface that requested the scan
-    u8 NextChannel; // channel that was selected, until the switch to this channel is queued; 0: none
+    u8 NextChannel; // selected channel to which a channel switch must still be queued; 0: none
     VSMP_TIMER AutoChSelScanTimer;
     STATE_MACHINE_FUNC Func[u32(AUTO_CH_SEL_ST_NUM) * u32(AUTO_CH_SEL_MSG_NUM)];
 };

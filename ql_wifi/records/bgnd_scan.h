@@ -69,23 +69,23 @@ struct BGND_SCAN_CTRL {
     // seconds between two steps of a partial scan, and seconds counted since the last step
     u32 PartialScanInterval, PartialCounter;
     u8 DriverTriggerSupport; // 1: strong noise on the operating channel starts a background scan
-    // Noisy: percentage of the channel's idle time that has strong noise. If DriverTriggerSupport is 1, a full scan
-    // starts when Noisy is above NoisyThreshold and IPIIdleTime is above IPIIdleThreshold.
+    // Noisy: percentage of the channel's idle time that has strong noise. A scan starts only above NoisyThreshold.
     u8 Noisy, NoisyThreshold;
     u32 BusyTimeThreshold;
-    u32 IPIIdleTime, IPIIdleThreshold; // units of 8 us
+    // IPIIdleTime: idle time of the channel in the last second, in units of 8 us. Noise starts a scan only if this time
+    // is above IPIIdleThreshold.
+    u32 IPIIdleTime, IPIIdleThreshold;
 
-    // Channel of the last requested CAC on the second receive path. The BSSs use another channel during this CAC. The
-    // field keeps its value after the CAC, until the request is cancelled. 0: none.
+    // Channel to which the BSSs switch after its CAC on the second receive path. The field keeps this value after the
+    // switch. 0: none.
     u8 ZeroWaitCh;
-    // 1: the running channel selection searches for a channel that needs no CAC. The BSSs use this channel during the
-    // CAC of ZeroWaitCh.
+    // 1: the running channel selection excludes channels that need a CAC, since the BSSs use the result at once.
     u8 SelectsForZeroWait;
     u8 RadarDetected;
     u32 BgnCacTime; // duration of a CAC on the second receive path, ms
 
-    // Beamforming of each station (by WCID) before the second receive path was moved to another channel. 0: none, 1:
-    // implicit, 2: explicit.
+    // Beamforming mode of each station, by WCID. BfSwitch() restores the mode when the second receive path returns from
+    // another channel. 0: none, 1: implicit, 2: explicit.
     u8 BfState[MAX_LEN_OF_MAC_TABLE];
 };
 

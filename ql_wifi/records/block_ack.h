@@ -18,8 +18,8 @@ struct REORDERING_MPDU { // a received frame in the reorder buffer: frames with 
 };
 
 struct REORDER_POOL {
-    REORDERING_MPDU *mem; // array of all blocks, in one allocation
-    u32 total;            // number of blocks in mem
+    REORDERING_MPDU *mem; // array of all entries, used and free
+    u32 total;            // number of entries in mem
     struct {
         REORDERING_MPDU *head;
         u32 count;
@@ -56,12 +56,12 @@ struct BARecEntry {
         REORDERING_MPDU *next, *tail;
         s32 qlen;
     } list;                      // waiting frames, sorted by sequence number
-    REORDERING_MPDU *AmsduBlock; // block that collects the subframes of the A-MSDU being received, or null
-    u32 LastIndTime;             // tick from which the timeout for the first missing frame counts
+    REORDERING_MPDU *AmsduBlock; // waiting A-MSDU to which further subframes are added, or null
+    u32 LastIndTime;             // tick at which the timeout for the first missing frame began
     u32 DropCount;
     u16 TimeOutValue;
-    // Sequence number of the last frame that reorder_frame() has handled: later subframes repeat it. Before the first
-    // frame of the session: the number before the start that the peer's ADDBA request announced.
+    // Sequence number of the last frame that reorder_frame() has handled. Before the session's first frame: one less
+    // than the start sequence number in the peer's ADDBA request.
     u16 PrevSN;
     VSMP_ADAPTER *pAdapter;
 };

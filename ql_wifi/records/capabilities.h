@@ -74,8 +74,7 @@ WIRE_SIZE(VHT_OPERATION, 5);
 
 enum : u32 { // MAC_TABLE_ENTRY::CapFlags: features that can be used with a peer
     STA_CAP_WMM = 0x1,
-    // The peer may send two frames as one, in a format of the chip's former vendor, at CCK and OFDM rates. The order
-    // bit marks such frames.
+    // At CCK and OFDM rates, the peer may send two frames as one. The Order bit in the 802.11 header marks such frames.
     STA_CAP_AGGREGATION = 0x2,
     STA_CAP_PIGGYBACK = 0x4,
     STA_CAP_AMSDU = 0x8,

@@ -19,19 +19,17 @@ enum : u32 { // bits of CHANNEL_ENTRY::Flags
     CHANNEL_160M_CAP = 0x100,
 };
 
-// Bits of CHANNEL_ENTRY::bEffectedChannel. A bit is set if a neighbouring BSS uses the channel, and our 40 MHz BSSs
-// could disturb it. OBSS_SECONDARY: it is the secondary channel of a 40 MHz BSS. OBSS_HT: it is the primary channel of
-// an HT BSS. OBSS_LEGACY: it is the channel of a BSS without HT.
+// Bits of CHANNEL_ENTRY::bEffectedChannel: how neighbouring BSSs use the channel. OBSS_SECONDARY: as secondary channel
+// of a 40 MHz BSS. OBSS_HT: as primary channel of an HT BSS. OBSS_LEGACY: as channel of a BSS without HT.
 enum : u8 { OBSS_SECONDARY = 0x1, OBSS_HT = 0x2, OBSS_LEGACY = 0x4 };
 
 struct CHANNEL_ENTRY {
     u16 NonOccupancy; // seconds that are left of the non-occupancy period after radar; 0: no such period
     u8 Channel;
     u8 bEffectedChannel; // OBSS_*, from the latest scan for overlapping BSSs
-    // Transmit power for two groups of antenna chains. Always 0, because nothing fills the table TxPower.
-    s8 Power, Power2;
-    u8 MaxTxPwr; // highest allowed transmit power, dBm; the Country element announces this value
-    u8 DfsReq;   // 1: the channel requires radar detection
+    s8 Power, Power2;    // transmit power for two groups of antenna chains; always 0
+    u8 MaxTxPwr;         // highest allowed transmit power, dBm; the Country element announces this value
+    u8 DfsReq;           // 1: the channel requires radar detection
     u8 PowerData[4];
     u32 Flags; // CHANNEL_*
 };

@@ -50,8 +50,8 @@ struct CHIP_CAP {
     u8 txbf_support, snr_formula, max_path_num;
     u8 vht_tx_mcs_max, vht_rx_mcs_max; // highest supported MCS, as a code of the VHT MCS map; 2: MCS 9
     u16 efuse_map_start, efuse_map_end;
-    // efuse_map_blocks: number of blocks in the eFuse; only logged. efuse_min_blocks: if at least this many blocks are
-    // free, the eFuse contains no EEPROM image.
+    // efuse_map_blocks: number of blocks in the eFuse; only logged. efuse_min_blocks: the eFuse contains an EEPROM
+    // image only if fewer blocks than this are free.
     u8 efuse_map_blocks, efuse_min_blocks;
     const u8 *default_bin_image; // default EEPROM image, eeprom_size bytes
     const char *default_bin_file;
@@ -74,8 +74,8 @@ struct CHIP_CAP {
     u32 rom_patch_len, fw_len;
     const u8 *cr4_fw_image;
     u32 cr4_fw_len;
-    // Indexes of the chip's own MAC addresses. BSS 0 has index 0, and every other BSS n has omac_ext_bss_start + n.
-    // Client link n has 1 + n, which is less than omac_hw_num. Repeater client n has omac_rept_start + n.
+    // Indexes of the chip's own MAC addresses: 0 for BSS 0, omac_ext_bss_start + n for any other BSS n, 1 + n for
+    // client link n, and omac_rept_start + n for repeater client n.
     u8 omac_hw_num, omac_range_end, omac_ext_bss_start, omac_rept_start;
     u8 max_rept_num;
     u8 bcn_offload;
@@ -85,13 +85,13 @@ struct CHIP_CAP {
     u8 g_band_vht, fw_rate_adapt;
     u8 rate_alg; // initial value of VSMP_ADAPTER::RateAlg, which selects the rate adaptation algorithm
     u8 wmm_set_num;
-    // port and queue of the commands that contain a piece of the firmware image during the download
+    // port and queue for the commands that download the firmware image
     u16 ext_cmd_port_queue;
     u8 hw_amsdu, auto_ba;
     u8 ps_handling;    // 2: the firmware handles the power save of stations
     u8 rx_ddone_check; // 1: a received frame may span several descriptors
-    // If a frame has a token, the transmit ring carries at most this many bytes of its payload. The chip fetches the
-    // rest from the address in the frame's second descriptor (TXP).
+    // For a frame with a token, the ring's descriptor covers at most this many bytes of the payload. The address of the
+    // whole payload is in the TXP (CT_TxP_Info).
     u16 tx_first_buf_max;
 };
 
@@ -103,7 +103,7 @@ struct CHANNEL_SWITCH_CFG {
     u8 Bw; // BW_*
     u8 TxStream, RxStream;
     u8 bScan;
-    // 1: the channel is being checked for radar, so the firmware skips the TX calibration. Has no effect on scans
+    // 1: the firmware skips the TX calibration, because a CAC runs on the channel. Ignored if bScan is set
     u8 bDnlCal;
     u8 BandIdx;
     u8 Channel_Band; // set only in test mode; not 0: the channel is on 5 GHz
@@ -363,8 +363,8 @@ struct PHY_OPS {
     void (*Smart_Carrier_Sense)(VSMP_ADAPTER *);
 };
 
-// Heart beat counters of the chip's two processors, as read by the last check. If a counter has not changed since the
-// previous check, it is stored inverted. If it is still the same at the next check, the processor has stopped.
+// Heartbeat counters of the chip's two processors at the last check. A processor has stopped if its counter stays
+// unchanged in two checks in a row. After the first of them, the counter is stored inverted.
 struct HEART_BEAT {
     u32 N9, Cr4;
     // 1: a stopped processor was reported. The driver then makes no further checks until the card opens again
@@ -391,7 +391,7 @@ struct STA_REC_HISTORY {
 
 struct ChipTables {
     // Identification words of the chip. The low bytes of MACVersion and FwVersion contain the silicon revision (see
-    // CHIP_REV_E3). FwVersion selects the firmware that the driver loads, and is not the version of this firmware.
+    // CHIP_REV_E3), by which the driver selects the firmware that it loads.
     u32 ChipID, MACVersion, HwRevision, FwVersion;
     CHIP_CAP chipCap;
     CHIP_OPS chipOps;
@@ -399,11 +399,10 @@ struct ChipTables {
     const PHY_OPS *phy_op;
     s8 RssiOffset[2][4]; // dB, by band (1: 5 GHz) and receive chain; always 0, since this chip corrects its RSSI values
     u8 LnaGain;
-    // Centre channel of each band's last successful switch, including switches for scans.
-    u8 TunedChannel[HDEV_BAND_NUM];
-    u8 TunedBands;        // bit n: the last channel switch of band n has succeeded; switches for scans don't count
-    Semaphore SwitchLock; // held while a channel switch is in progress
-    // Bit n: the chip delays the beacons (ExtMbssOffsetBitmap) or the TTTT (ExtTtttOffsetBitmap) of BSS n by an offset.
+    u8 TunedChannel[HDEV_BAND_NUM]; // centre channel to which each band's radio is tuned, also during a scan
+    u8 TunedBands;                  // bit n: the last channel switch of band n succeeded. Scans don't change this bit
+    Semaphore SwitchLock;           // held while a channel switch is in progress
+    // Bit n: the chip delays the beacons (ExtMbssOffsetBitmap) or the TIM frames (ExtTtttOffsetBitmap) of BSS n.
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap;
     u8 SegmentedLogDump;
     // MAC addresses of the additional BSSs, from the profile keys MacAddress1 to MacAddress15, or derived from the

@@ -36,7 +36,7 @@ struct COMMON_CONFIG {
     u8 bUseShortSlotTime[HDEV_BAND_NUM];
     u32 BasicRateBitmap[HDEV_BAND_NUM]; // bit n: rate index n is configured as a basic rate
     u32 BACapability;                   // fields BA_CAP_*
-    u32 REGBACapability; // the configured values of the BACapability fields for windows, policy and automatic block ack
+    u32 REGBACapability;                // configured value of BACapability
     u8 TxStream, RxStream;
     // Configured rates of multicast frames. If the channel of a BSS is narrower than the configured width, the frames
     // have the width of the channel.
@@ -56,7 +56,7 @@ struct COMMON_CONFIG {
     u32 ETxBfEnCond, ITxBfEn;
     u32 MUTxRxEnable; // 0: no MU-MIMO, 1: MU beamformer, 2: MU beamformee, 3: both
     u8 vht_bw;        // VHT_BW_*
-    // 1: aggregation and piggyback in the format of the chip's former vendor are on; profile key PktAggregate
+    // 1: vendor-specific aggregation and piggybacking are on; profile key PktAggregate
     u8 bAggregationCapable, bPiggyBackCapable;
     // HtRdg: 1 if reverse direction grants are on (profile key HT_RDG). GBand256Qam: 1 if 256-QAM is on at 2.4 GHz
     // (profile key G_BAND_256QAM).
@@ -127,9 +127,7 @@ struct CommonConfiguration {
     u8 RtsRate[HDEV_BAND_NUM]; // index of the rate of RTS frames; only logged
     // For each rate index of a frame: index of the basic rate at which the receiver acknowledges the frame.
     u8 ExpectedACKRate[HDEV_BAND_NUM][12];
-    // Legacy rate that APSsPsInquiry() returns for group addresses, and for addresses without an authorized station. No
-    // frame is sent at this rate, because no code calls that function. The first interface of a band sets the value of
-    // this band. Only the value of band 0 is read.
+    // legacy rate of each band. Only APSsPsInquiry() reads it, and no code calls that function
     TX_RATE_WORD MlmeTransmit[HDEV_BAND_NUM];
     s8 AgcBeforeScan; // receiver gain before a scan, restored afterwards
     // 1: IGMP snooping is configured for the band. A BSS copies this value when it opens, unless a command has set IGMP
@@ -137,14 +135,14 @@ struct CommonConfiguration {
     u8 IgmpSnEnable[HDEV_BAND_NUM];
     VSMP_TIMER Bss2040CoexistTimer;
     u8 CoexFlags; // COEX_FALLBACK_RUNNING, COEX_WIDTH_*
-    // requests to use 20 MHz, as bits of the 20/40 BSS Coexistence element (COEX_INFO_REQUEST, COEX_40M_INTOLERANT,
-    // COEX_20M_REQUEST)
+    // reasons why the 2.4 GHz BSSs have to use 20 MHz: COEX_40M_INTOLERANT, COEX_20M_REQUEST
     u8 BSSCoexist2040;
     u8 bBssCoexScanning; // 1: a coexistence scan is running. It looks for BSSs that 40 MHz would disturb.
     // channel of the last coexistence scan, and EXT_CHA_*: side of its secondary channel
     u8 CoexScanChannel, CoexScanSecondarySide;
     u32 CoexScanTime; // time of the last coexistence scan, ticks
-    // 1: 40 MHz would disturb BSSs of the last coexistence scan, and BssCoexApCnt was above BssCoexApCntThr
+    // Result of the last coexistence scan. 1: 40 MHz would disturb neighbouring BSSs, and the scan found more than
+    // BssCoexApCntThr access points.
     u8 CoexScanNeeds20MHz;
     // Number of access points that the last coexistence scan found; at most COEX_AP_MAX. HT access points with the same
     // primary and secondary channel as the band are not counted.

@@ -50,9 +50,8 @@ struct TX_BLOCK_DEV {
 };
 
 struct CT_CTRL_BLOCK {
-    // CT_MODE_*. CT_MODE_RX has an effect only if it is set before the card opens for the first time: after that, each
-    // initialization of the rings begins with the default, CT_MODE_TX. CT_MODE_TX has no effect on frames, which are
-    // always sent with tokens.
+    // CT_MODE_*. CT_MODE_RX takes effect only if it is set before the card opens for the first time. Frames are sent
+    // with tokens even without CT_MODE_TX.
     u32 CtMode;
     VSMP_ADAPTER *pAd;
     CT_TOKEN_QUEUE TxTokenQue, RxTokenQue;
@@ -71,7 +70,7 @@ struct CT_TxP_Info {
     le16 type_and_flags; // TXP_F_*
     le16 msdu_token;
     u8 bss_index;
-    u8 peer_wcid; // WCID of the root access point for frames to a root access point, else 0xFF
+    u8 peer_wcid; // WCID of the receiver if it is a root access point, else 0xFF
     u8 reserved6;
     u8 buf_num;
     le32 buf_ptr[6];

@@ -52,13 +52,9 @@ struct DFS_CHANNEL {
 };
 
 struct DFS_PARAMETERS {
-    // DfsGetSysParameters() and DfsGetDetectorParameters() set most of these fields from the current settings of the
-    // band or of the radio. They don't change DfsChBand and RadarDetected.
-    // Band0Ch, Band1Ch: with 80+80 MHz, a channel of the lower and of the upper segment. With any other width, Band1Ch
-    // is 0, and Band0Ch is the band's channel, or the zero-wait channel while radar detection concerns that channel.
-    // DfsChBand: 1 if a segment needs radar detection. Element 0 is for the lower segment or the only one, element 1
-    // for the upper segment of 160 or 80+80 MHz.
-    // RadarDetected[n]: 1 if detector n has reported radar since the detectors were started.
+    // DfsGetSysParameters() and DfsGetDetectorParameters() copy current settings into most of these fields.
+    // Band0Ch: channel that is checked for radar. With 80+80 MHz, this is a channel of the lower segment, and Band1Ch
+    // is a channel of the upper segment. Otherwise, Band1Ch is 0.
     u8 Band0Ch, Band1Ch;
     u8 PrimCh, PrimBand;
     u8 Bw; // BW_*
@@ -66,6 +62,8 @@ struct DFS_PARAMETERS {
     DFS_CHANNEL DfsChannelList[DFS_CHANNEL_NUM];
     u8 ChannelListNum;
     u8 IEEE80211H;
+    // DfsChBand: 1 for each segment of the channel that needs radar detection. RadarDetected: 1 for each detector that
+    // has reported radar since it was started.
     u8 DfsChBand[2], RadarDetected[2];
     u8 RDMode; // RD_*_MODE
 
@@ -88,10 +86,9 @@ struct DFS_PARAMETERS {
     u8 DfsZeroWaitSupport;
     u8 DfsZeroWaitCacTime; // minutes; 255: the time depends on the channel
 
-    // The driver repeats the work of the next three fields each second until it succeeds. CacRefused: 1 if the firmware
-    // refused the last command that starts or ends a CAC, or that starts normal operation without a CAC.
-    u8 CacRefused;
-    u8 TxStartRefused; // 1 + index of the band whose frames the firmware still holds back after radar; 0: none
+    // Requests that have not succeeded yet. The driver repeats them each second.
+    u8 CacRefused;     // 1: the firmware refused to start or end a CAC, or to start normal operation without a CAC
+    u8 TxStartRefused; // 1 + index of the band in which the firmware still blocks transmission after radar; 0: none
     u8 RestartWanted;  // 1: the 5 GHz BSSs have to restart
 };
 

@@ -16,9 +16,9 @@ struct DOT11_H {
     // steps of the whole countdown.
     u8 CSCount, CSPeriod;
     u32 SecondsCount;         // seconds since the last CAC began; no code reads this field
-    u16 RDCount;              // seconds of the current CAC so far, without those in which a scan used the radio
+    u16 RDCount;              // seconds of the current CAC that have passed; seconds with a scan don't count
     u16 ChMovingTime;         // duration of a CAC in seconds
-    u16 ZeroWaitChMovingTime; // duration of a CAC in seconds, on a channel that has already passed a zero-wait CAC
+    u16 ZeroWaitChMovingTime; // duration in seconds of the short CAC that follows a zero-wait CAC
     u8 OrgCh, NewCh;
     u8 IsSwitchAnnounced; // 1: beacons announce a channel switch that has not ended
 };

@@ -14,8 +14,7 @@ enum : u8 { // where the EEPROM image is stored; values of E2pAccessMode and e2p
 };
 
 enum : u8 { // bits of e2p_source: where the image in memory came from
-    // If no other bit is set, the image is from the eFuse. If another bit is set, only the factory calibration in the
-    // image is from the eFuse.
+    // Alone: the whole image is from the eFuse. With another bit: only the factory calibration is from the eFuse.
     E2P_SRC_EFUSE = 0x1,
     E2P_SRC_FLASH = 0x2,
     E2P_SRC_EEPROM = 0x4,
@@ -65,10 +64,9 @@ struct EepromState {
     u16 EepromVersion; // high byte: release, low byte: version. Nothing reads this field
     u16 EepromCountryRegion;
 
-    // DCOC and DPD results of the radio. They are loaded from the flash or the calibration file. A factory calibration
-    // replaces them, and writes them back. bDCOCReloaded, bDPDReloaded: 1 if the buffers contain all DCOC or all DPD
-    // results of the store.
+    // Calibration results (DCOC and DPD), loaded from the flash or the calibration file. A factory calibration replaces
+    // them in the buffers and in the flash or file.
     u8 *CalDcocBuffer, *CalDpdBuffer1, *CalDpdBuffer2;
-    u8 bDCOCReloaded, bDPDReloaded;
-    u8 *PreCalReStoreBuffer; // pre-calibration data, CAL_PRECAL_SIZE bytes; or null
+    u8 bDCOCReloaded, bDPDReloaded; // 1: the buffers contain all DCOC results, or all DPD results
+    u8 *PreCalReStoreBuffer;        // pre-calibration data, CAL_PRECAL_SIZE bytes; or null
 };

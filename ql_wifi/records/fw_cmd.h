@@ -46,10 +46,10 @@ struct CMD_MSG_ATTR {
     void *rsp_buf;
     u16 rsp_buf_len; // size of rsp_buf in bytes
     RspHandler rsp_handler;
-    // 1: the sender reads the generic result (ExtCmdResult) into rsp_buf. 0: if the generic result comes in place of
-    // data, the firmware has refused the read.
+    // 1: rsp_buf receives the generic result (ExtCmdResult). 0: rsp_buf receives data. If the firmware then replies
+    // with the generic result, it has refused the command.
     u8 wants_generic_result;
-    // 1: if the firmware refuses the command, the send fails with the firmware's status.
+    // 1: a refused command fails with the firmware's status. 0: a refusal is only logged, except when reading data.
     u8 returns_firmware_status;
     // Null, or a flag of the sender. The command channel sets the flag to 1 if the message was sent, but no usable
     // reply came.
@@ -108,7 +108,7 @@ struct THERMAL_STATE {
 };
 
 struct FW_OPEN {
-    u8 Depth;     // number of interface opens in progress, since an open may run within another; 0: none
+    u8 Depth;     // number of interface opens in progress. One open may run within another
     u8 IsProbing; // 1: a test command is under way, to find out whether the firmware still answers
     u8 IsSilent;  // 1: the firmware does not answer, and gets no more commands until the open has ended
     u8 HasFailed; // 1: there was no memory for a timer or for the legal power limits, so the open fails
@@ -125,7 +125,7 @@ struct FirmwareChannel {
     u8 ThroughputBurst;
     u8 BurstWithoutRts; // wdev_idx + 1 of the interface that sends without RTS during a throughput burst; 0: none
     THERMAL_STATE Thermal;
-    // Number of packets that waited in the BK, VI and VO queues, according to the firmware's reports since the driver
-    // last decided whether best-effort frames may be sent in bursts.
+    // Number of packets that wait in the BK, VI and VO queues, as the firmware reports it. If many packets wait,
+    // best-effort frames are not sent in bursts.
     u32 WmmTrafficCount;
 };

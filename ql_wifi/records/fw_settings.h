@@ -8,15 +8,14 @@
 struct FirmwareSettings {
     // Last channel switch of each radio that the firmware accepted, scans included.
     CHANNEL_SWITCH_CFG LastSwitch[HDEV_BAND_NUM];
-    // Last channel switch of each radio that the firmware accepted outside of scans. On this channel, the radio serves
-    // its stations or runs a CAC.
+    // Like LastSwitch, but without scans: the channel on which each radio serves its stations or runs a CAC.
     CHANNEL_SWITCH_CFG Operating[HDEV_BAND_NUM];
     // Transmit power limit of each rate, as sent with the last channel switch that the firmware accepted.
     u8 TxPowerSKU[HDEV_BAND_NUM][TX_POWER_COMP_NUM];
     // highest number of packets in each of the firmware's queues; set by the private command "pbc_ubound"
     u16 PbcUpBound[5];
     u8 TssiEnable;       // value of the private command "tssi_enable"; has no effect
-    u8 ThermalReCalMode; // calibration after a change of temperature: 0 off, 1 on, 2 on and started once by a command
+    u8 ThermalReCalMode; // recalibration when the temperature changes. 0: off, 1: on, 2: on, and started by a command
     u8 PDMAWatchDogDbg;
     u8 VcoPeriod; // value of the private command "VcoPeriod", in seconds; has no effect
 };

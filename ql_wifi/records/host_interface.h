@@ -59,8 +59,8 @@ struct RING_CELL {
     u32 AllocSize;
     PCI_DMA_DESC *AllocVa;
     u32 AllocPa;
-    // TX: the packet; null if a token owns it, or if the frame is a fragment with further fragments behind it. RX ring
-    // 0: the buffer's page fragment. RX ring 1: the buffer's packet.
+    // TX: packet that this slot owns, or null. Fragments of a frame share a packet, which the last fragment's slot
+    // owns. RX ring 0: page fragment of the buffer. RX ring 1: packet of the buffer.
     void *pNdisPacket;
     NDIS_PACKET *pNextNdisPacket; // always null on this chip
     u32 PacketPa;                 // TX: DMA address of the payload
@@ -95,12 +95,11 @@ struct RX_RING : RING_REGS {
     // the DMA engine's index, as last read from the chip; equal to RxSwReadIdx if the chip returned an invalid index
     u32 RxDmaIdx;
     u32 RxSwReadIdx; // next slot that the driver reads
-    // number of slots. 0 until all slots have a buffer, and after the buffers were freed: the driver then treats the
-    // ring as empty
+    // number of slots; 0 while not all slots have a buffer, so that the driver treats the ring as empty
     u16 RingSize;
     u16 BufferSize;
-    // Only for ring 0. 1: each buffer has an RX token, and begins with space for the frame's RX_BLK; the area for DMA
-    // follows. The value is set when the ring is filled, and stays the same if the cut-through mode changes later.
+    // Only for ring 0. 1: each buffer has an RX token, and space for the frame's RX_BLK in front of the DMA area.
+    // Changes of CtMode take effect when the ring is filled again.
     u8 CutThroughRx;
 };
 
@@ -125,11 +124,11 @@ constexpr u32 FRAG_FRAME_SIZE = 3840;
 struct FRAG_FRAME { // a frame that is reassembled from its fragments
     NDIS_PACKET *pFragPacket;
     u32 RxSize; // number of bytes received so far, with the header; 0: there is no unfinished frame
-    // LastFrag: number of the last fragment that was added. After the frame is complete, the receive path recognizes a
-    // retransmission of this fragment by its number
+    // LastFrag: number of the last fragment that was added. The number stays after the frame is complete, so that a
+    // retransmission of this fragment is recognized.
     u16 Sequence, LastFrag;
-    // Sender, TID (as an index for the detection of duplicates) and encryption of the frame. A fragment that differs in
-    // one of these belongs to another frame.
+    // Sender, TID (duplicate_detection_slot) and encryption of the frame. A fragment that differs in one of these
+    // belongs to another frame.
     u8 wcid, slot, is_protected;
     u8 Header802_3; // 1: the chip has replaced the 802.11 header of the first fragment by an Ethernet header
     u8 header_len;  // length of the header in front of the data
@@ -138,7 +137,7 @@ struct FRAG_FRAME { // a frame that is reassembled from its fragments
     u8 Header[16], Addr[3][6];
 };
 
-// number of frames that can be reassembled at the same time; 802.11 requires at least three
+// number of frames that can be reassembled at the same time; must be at least 3
 constexpr u32 FRAG_FRAME_NUM = 5;
 
 constexpr u32 PDMA_RESET_DROPS = 11;
@@ -152,10 +151,10 @@ struct HostInterface {
     // fails to end low power
     u8 LowPower;
 
-    u32 int_enable_reg;   // interrupt sources that the driver uses; 0 during a reset of the DMA engine
-    u32 int_disable_mask; // interrupt sources that are masked at present, most of them until their bottom half has run
-    u32 int_pending;      // ring sources and INT_MAC_3 that have fired since their bottom half last began its work
-    u32 ser_int_status;   // cause of the last error-recovery interrupt; 0 after ser_tasklet has read the cause
+    u32 int_enable_reg;       // interrupt sources that the driver uses; 0 during a reset of the DMA engine
+    u32 int_disable_mask;     // interrupt sources that are masked at present
+    u32 int_pending;          // sources (rings and INT_MAC_3) that have fired, and whose bottom half has not begun yet
+    u32 ser_int_status;       // cause of the last error-recovery interrupt; 0 after ser_tasklet has read the cause
     SpinLock ser_status_lock; // disables interrupts: the interrupt handler writes ser_int_status
 
     TX_RING TxRing[TX_RING_NUM];
@@ -171,16 +170,14 @@ struct HostInterface {
     u8 NextFragFrame;                     // counter that selects the element for a new sender
 
     u8 bPdmaReset; // 1: the DMA engine was reset, and received frames are dropped
-    // Number of receive buffers that were dropped since the reset. At PDMA_RESET_DROPS, the driver accepts buffers
-    // again. After a stall, the count begins at PDMA_RESET_DROPS - 1, so only one buffer is dropped.
+    // Counts the receive buffers dropped after the reset. At PDMA_RESET_DROPS, the driver accepts frames again.
     u32 RxDropCount;
 
-    // Watchdogs of the DMA engine (PDMA) and of the packet buffer (PSE). *MonitorEn: 1 if the watchdog is on.
-    // *CheckTimes: number of checks in a row that found a stall. TxRCntr, RxRCounter, RCounter: number of resets
-    // because of a stall in the TX DMA, the RX DMA or the packet buffer. PSETriggerType*: number of checks that found a
-    // stall of this type. *FailCount: number of times that the hardware did not finish a step of a reset.
-    u8 PDMAMonitorEn, PSEMonitorEn;
-    u8 TxDMACheckTimes, RxDMACheckTimes, RxPseCheckTimes;
+    // Watchdogs of the DMA engine (PDMA) and of the packet buffer (PSE).
+    u8 PDMAMonitorEn, PSEMonitorEn;                       // 1: the watchdog is on
+    u8 TxDMACheckTimes, RxDMACheckTimes, RxPseCheckTimes; // number of checks in a row that found a stall
+    // Number of resets after a stall of the TX DMA (TxRCntr), the RX DMA (RxRCounter) or the packet buffer (RCounter).
+    // *FailCount: number of reset steps that the hardware did not finish.
     u32 TxRCntr, RxRCounter, PDMARFailCount;
     u32 RCounter, PSETriggerType1Count, PSETriggerType2Count, PSERFailCount;
 
@@ -189,6 +186,6 @@ struct HostInterface {
     TX_SWQ tx_swq[4];     // one for each access category
     u32 TxSwqUsed;        // number of used slots in all elements of tx_swq
     SpinLock TxQueueLock; // disables bottom halves; protects tx_swq, and the queues of each station with their counters
-    // number of attempts to dequeue frames that found too few free ring slots or tokens; only counted, never read
+    // how often queued frames had to wait for free ring slots or tokens; never read
     u32 DeqNoTxDesc;
 };

@@ -164,10 +164,8 @@ enum : u32 { // bits of IF_HW_CTRL::ProtectModes and IF_HW_CTRL::ManualProtect
 };
 
 struct STA_TX_COUNT { // transmissions to one station, counted by the firmware
-    // Number of reports, modulo 256. SuccessCnt leaves out the first report, because it covers an unknown time. Each
-    // time that ReadingNum wraps around to 0, SuccessCnt leaves out one more report.
-    u8 ReadingNum;
-    u32 SuccessCnt;
+    u8 ReadingNum;    // number of reports, modulo 256
+    u32 SuccessCnt;   // successful transmissions, without the first report: it covers an unknown time
 };
 
 constexpr u8 LED_MODE_NOT_SET = 0xFF, LED_POLARITY = 0x80, LED_MODE_SIGNAL = 0x40;
@@ -188,9 +186,7 @@ struct HardwareControl {
     STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
     LED_CONTROL LedCtrl;
 
-    // Always 0, because nothing sets this field. With 1, TX bursts of priority 0 would last 0x80 units of 32 us instead
-    // of 0x60.
-    u8 ExtTxBurst;
+    u8 ExtTxBurst; // 1: TX bursts of priority 0 are longer; never set
     // for each client link: number of repeater clients whose HWCMD_ID_ADD_REPT_ENTRY is still queued
     u32 ReptInsertPending[MAX_APCLI_NUM];
 };

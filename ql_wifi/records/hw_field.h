@@ -9,8 +9,7 @@ struct HwField {
     u32 mask;
 };
 
-// Returns the value of a field. Word is le32 for a finished format in little-endian byte order, or u32 for words that
-// are still being composed.
+// Returns the value of a field. Word is le32 for words in the chip's byte order, or u32 in the CPU's byte order.
 template <class Word>
 constexpr u32 field_get(const Word *words, HwField field)
 {

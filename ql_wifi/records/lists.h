@@ -4,8 +4,8 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-// The head of a circular list, or the link by which a record is on a list. The head of an empty list links to itself. A
-// record whose links are null is on no list.
+// The head of a circular list, or the member that links a record into a list. The head of an empty list links to
+// itself. A record whose links are null is on no list.
 struct ListLink {
     ListLink *next, *prev;
 };

@@ -104,18 +104,15 @@ struct MAC_TABLE_ENTRY {
     u8 HasAcked; // 1: the station has acknowledged a frame since update_idle_and_connect_time() cleared this flag
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // moving averages of the counts per second
-    // Peers differ in what the MIC covers (AAD) if a frame has an HT control field. With the wrong variant, the chip
-    // can't decrypt such frames, so after more than HTC_ICV_Err_TH failures the driver switches to the other variant.
-    // HTC_AAD_OM_Force is the variant that the driver has requested from the chip. HTC_AAD_OM_Freeze is 1 after such a
-    // frame was decrypted: the variant then stays until the station associates again.
+    // In frames with an HT control field, the MIC covers one of two sets of header fields (AAD), depending on the peer.
+    // After more than HTC_ICV_Err_TH decryption errors, the driver selects the other set. HTC_AAD_OM_Force: selected
+    // set, 0 or 1. HTC_AAD_OM_Freeze: 1 once such a frame was decrypted. The selection is then final.
     u32 HTC_ICVErrCnt;
     u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze;
     u8 HTC_AAD_OM_CountDown; // seconds until decryption failures are counted again
-    // 1 + sequence number of the peer's last A-MSDU if the driver has refused this A-MSDU. Its later subframes are then
-    // refused, too. 0: the last A-MSDU was not refused.
+    // 1 + sequence number of a refused A-MSDU, so that its later subframes are refused, too; 0: none
     u16 RefusedAmsdu;
-    // Seconds since the repeater client last sent a packet of its host. After 480 s, the driver disconnects a client
-    // whose host is on the wire, unless the host is the bridge itself.
+    // Seconds since the repeater client last sent a packet of its host. After 480 s, a host on a cable counts as gone.
     u32 Activity;
     // Seconds without a data frame from the peer. Frames to the peer can reset IdleSeconds, but not this field.
     u32 SilentSeconds;
@@ -158,8 +155,7 @@ struct MAC_TABLE_ENTRY {
     TXBF_STAREC rStaRecBf;
     TXBF_STATE TxBf;
 
-    // Block ack. For each TID, BAOriWcidArray contains the index in BAOriEntry of the session in which we send, or 0.
-    // The sessions in which we receive are in BARecWcidArray above.
+    // Block ack. For each TID: index in BAOriEntry of the session in which we send, or 0.
     u16 BAOriWcidArray[8];
     // bit n: the peer has declined a block-ack session for TID n, and has not requested one itself since
     u16 BADeclineBitmap;
@@ -175,8 +171,7 @@ struct MAC_TABLE_ENTRY {
     u32 SupportHTMCS;
     u16 SupportVHTMCS1SS, SupportVHTMCS2SS, SupportVHTMCS3SS, SupportVHTMCS4SS;
     u8 OpModeNotifyValid, OpModeChannelWidth, OpModeRxNss, OpModeRxNssType;
-    // 1 + the widest channel width (BW_*) that the peer can receive. Stations announce this width in action frames, and
-    // root access points also in beacons. 0: no limit was announced.
+    // 1 + the widest channel width (BW_*) that the peer has announced for reception; 0: no limit was announced
     u8 MaxRxWidth;
     u8 fgAutoTxRateSwitch, SupRateNum;
     RA_PARAM FixedRate; // Type 0: the rate is not fixed
@@ -211,10 +206,8 @@ struct TR_ENTRY {
     u8 OmacIdx;
     u8 enq_cap, deq_cap;
     u32 QueuedPktNum; // packets in tx_queue
-    // Detection of duplicates. Each array has one element for each TID, and a last element for frames without a TID.
-    // -1: no frame was received.
-    // cacheSn: sequence number of the last frame. The number of an A-MSDU is stored only after the last subframe.
-    // previous_sn: sequence number of the last A-MSDU subframe.
+    // Detection of duplicates, by TID. The last element is for frames without a TID. -1: no frame was received.
+    // cacheSn: sequence number of the last complete frame. previous_sn: sequence number of the last A-MSDU subframe.
     s32 cacheSn[17], previous_sn[17];
     u8 previous_amsdu_state[17]; // position of the last subframe in its A-MSDU: SUBFRAME_*
 
@@ -222,14 +215,10 @@ struct TR_ENTRY {
     u8 bssid[ADDR_LEN];
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
-    // For each access category: how often the station lost its place in tx_swq although packets were queued for the
-    // station. No code counts this yet, so the values are always 0.
-    u32 TokenCount[4];
+    u32 TokenCount[4]; // always 0, since no code increments these counters
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;
-    // For how long packets have waited for a sleeping station. Both fields are always 0, because the chip handles power
-    // save.
-    u8 PsQueueState, PsQueueSeconds;
+    u8 PsQueueState, PsQueueSeconds; // always 0, because the chip handles power save
     WIFISYS_STA_REC StaRec;
 };
 

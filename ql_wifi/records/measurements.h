@@ -23,8 +23,7 @@ struct PRE_CAL_RECORD {
 };
 WIRE_SIZE(PRE_CAL_RECORD, 8);
 
-// Value of PreCalGroupMask with which a calibration run stores the results of up to nine channel groups. With any other
-// value, the run stores the results of up to six groups.
+// If PreCalGroupMask has this value, a calibration run stores the results of up to nine channel groups, else of six.
 constexpr u16 PRE_CAL_ALL_GROUPS = 0x1FF;
 
 constexpr u32 SPECTRUM_FILE_NUM = 2;

@@ -155,9 +155,9 @@ struct MLME_STRUCT {
     VSMP_TIMER APSDPeriodicTimer; // expires every 50 ms; the handler does nothing
     VSMP_TIMER RxAntEvalTimer;
     VSMP_TIMER QuickResponseTimer; // for the driver's own rate adaptation. No code arms this timer.
-    // number of 100 ms ticks since the access point started, without those in which all radios were off
+    // number of 100 ms ticks since the access point started; does not increase while all radios are off
     u32 PeriodicRound;
-    // number of seconds since the access point started, without those in which all radios were off
+    // number of seconds since the access point started; does not increase while all radios are off
     u32 OneSecPeriodicRound;
     u32 Now32;
     // Receive antenna evaluation: APAsicEvaluateRxAnt() switches on all configured receive paths for a moment. This

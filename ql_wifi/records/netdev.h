@@ -63,8 +63,8 @@ struct IOCTL_REQ_DATA { // user-space buffer of an ioctl
     // length of the buffer in bytes, as the caller declares it. A handler that returns data sets this field to the
     // number of bytes written
     u16 length;
-    // Size of the buffer for the answer, in bytes. Some ioctls have a fixed size: for them, tools declare in "length"
-    // only the length of their argument.
+    // Space for the answer, in bytes. For some ioctls, this is more than `length`, because tools declare only the
+    // length of their argument.
     u16 room;
 };
 

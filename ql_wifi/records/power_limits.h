@@ -46,8 +46,8 @@ struct PowerLimits {
     ListLink BfGainList; // always empty: no file contains beamforming gains yet
     u8 SkuTableIdx;
     s8 SkuRateDiffTable[18];
-    // Power offsets that the firmware reported, for each band and rate. Last index: number of streams - 1 for a frame
-    // with spatial extension, else 3.
+    // Power offsets that the firmware reported, for each band and rate. The last index is 3. Only for frames with
+    // spatial extension, it is the number of streams - 1.
     s8 TxPowerCompTable[HDEV_BAND_NUM][TX_POWER_COMP_NUM][4];
     u8 TestSkuOn[HDEV_BAND_NUM];   // 1: test frames use the power offsets in TxPowerCompTable
     u8 BfBackOffOn[HDEV_BAND_NUM]; // 1: beamforming has lower power limits (profile key BFBACKOFFenable)

@@ -5,7 +5,7 @@
 
 struct MULTI_PROFILE_INFO { // result of merging the profile files of both bands; all zero if the card has a single file
     u8 enable;
-    u8 devname_en; // 1: the network devices of the second file's interfaces have a name prefix of their own
+    u8 devname_en; // 1: the 2.4 GHz network devices have a name prefix of their own
     // pf1_num: number of BSSs in the 5 GHz file. These BSSs have the lowest indices. pf2_num: number of BSSs in the 2.4
     // GHz file.
     u8 pf1_num, pf2_num;

@@ -15,18 +15,17 @@ struct QLOAD_CTRL {
     u32 LastPriBusyTime, LastSecBusyTime; // us
     u32 PriBusyHistogram[QLOAD_BUCKET_NUM], SecBusyHistogram[QLOAD_BUCKET_NUM];
 
-    // 1: the alarm is being handled. Load updates pause until a BSS is narrowed to 20 MHz, or until the command thread
-    // has handled the request for another channel.
+    // 1: load updates pause, because an alarm is being handled. A BSS changes to 20 MHz, or the command thread selects
+    // another channel.
     u8 FlgQloadAlarm;
-    u8 AlarmTimeThreshold; // busy time from which an update counts as busy, in percent of a period; 0: no alarm
-    u8 AlarmNumThreshold;  // number of consecutive busy updates after which the alarm is raised
+    u8 AlarmTimeThreshold; // percentage of busy time from which the channel is too busy; 0: no alarm
+    u8 AlarmNumThreshold;  // number of load updates in a row with a too busy channel that raise the alarm
     u8 OverThresholdCount;
-    // Above 0 after an alarm: each load update then adds 1. At 100, the value returns to 0, and another alarm is
-    // possible.
+    // Counts the load updates after an alarm. At 100, the value returns to 0, and another alarm is possible.
     u8 AlarmHoldOff;
     u32 AlarmTotal;
-    u8 AlarmIssued;        // 1: an alarm has narrowed a BSS, and the periodic beacon update has not read this flag yet
-    u32 MeasuredPeriod;    // length of a measurement period in ms to which BusyTimeThreshold was last adapted
+    u8 AlarmIssued;        // 1: an alarm has narrowed a BSS to 20 MHz. The next beacon update clears this flag
+    u32 MeasuredPeriod;    // ms; measurement period for which BusyTimeThreshold was calculated
     u32 BusyTimeThreshold; // us
     u32 LastSecBusyTotal;  // us; total busy time of the band at the last load update
 };

@@ -56,8 +56,8 @@ struct RA_PARAM { // a change of a station's rate or operating mode, which the d
 static_assert(sizeof(RA_PARAM) == 24);
 
 struct RateAdaptation {
-    // Intervals in ms, which the firmware also receives. If no interface uses rate adaptation, the driver updates the
-    // transmit counters of all stations at each RateAdaptInterval. With RateAdaptInterval 0, this update is off.
+    // Intervals of the firmware's rate adaptation, in ms. If no interface uses rate adaptation, the driver updates the
+    // transmit counters of all stations at each RateAdaptInterval; 0: never.
     u32 RateAdaptInterval, QuickResponseInterval;
     u8 RateSwitchPending, QuickResponseRunning;
     u32 LastTxRate; // bits of the TX_RATE_WORD that was last set for any station. No code reads this field

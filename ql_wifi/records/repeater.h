@@ -24,8 +24,8 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 RemovalQueued;
     u8 FakeMac[ADDR_LEN]; // MAC address of the client as a station of the root access point
     u8 RealMac[ADDR_LEN]; // MAC address of the host
-    // MAC address from the client identifier of the host's last DHCP request. The request was sent with FakeMac in its
-    // place, and the driver restores the address in the server's reply. Zeros: none.
+    // MAC address from the client identifier of the host's last DHCP request. The driver replaces this address by
+    // FakeMac in the request, and restores it in the server's reply. Zeros: none.
     u8 DhcpId[ADDR_LEN];
     WDEV *wdev; // the client link over which the repeater client joins
     VSMP_ADAPTER *pAd;
@@ -45,8 +45,8 @@ struct REPT_IGNORE_ENTRY { // an address for which no repeater client is created
     REPT_IGNORE_ENTRY *pNext;
 };
 
-// The client link over which the stations of a BSS get their repeater clients. If two links have joined the same
-// network, only one of them forwards group frames. The repeater clients are then created over that link.
+// The client link by which the repeater clients of a BSS's stations join the root access point. If both links have
+// joined the same network, the repeater clients use the link that forwards group frames.
 struct CLI_LINK_MAP {
     WDEV *pMbssWdev, *pCliWdev;
 };
@@ -65,7 +65,7 @@ struct Repeater {
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
     u8 ReptExiting;          // 1: the repeater function is being switched off, and no host gets a new client
     u8 BridgeAddr[ADDR_LEN]; // MAC address of the kernel's bridge device
-    // If ClonedStaBfValid is 1, the repeater client with the index ClonedStaBfCliIdx has announced to the root access
-    // point that it is a beamformee. No further client then announces this.
+    // Only one repeater client may announce that it is a beamformee. ClonedStaBfValid: 1 if a client has done so.
+    // ClonedStaBfCliIdx: index of this client.
     u8 ClonedStaBfValid, ClonedStaBfCliIdx;
 };

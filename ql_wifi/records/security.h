@@ -120,9 +120,8 @@ struct SEC_HANDSHAKE {
 
 enum : u8 { PMF_SA_QUERY_IDLE = 0, PMF_SA_QUERY_RESEND = 1, PMF_SA_QUERY_SENT = 2 };
 
-// Protected management frames (PMF). In the settings of an interface, the Desired_* fields contain the configuration,
-// and the fields beside them the values in use. In the record of an associated root access point, MFPC and MFPR contain
-// that access point's capabilities.
+// Protected management frames (PMF). Desired_* are the configured settings, and MFPC, MFPR and PMFSHA256 the settings
+// in use. In the record of a root access point, MFPC and MFPR are its capabilities.
 struct PMF_CONFIG {
     u8 MFPC, Desired_MFPC;
     u8 MFPR, Desired_MFPR;
@@ -160,11 +159,11 @@ struct SEC_CONFIG {
     u8 PTK[64];          // in this order: KCK, KEK, TK, MIC key of the authenticator, MIC key of the supplicant
     u8 CandidatePTK[64]; // derived from new nonces, and copied to PTK when a valid MIC confirms these nonces
     u8 HasCandidatePTK;
-    // InstalledTK is the TK of the last key request for the peer. HasInstalledTK is 1 if this request was queued and
-    // the chip has not refused the key. The same TK is then not sent again: that would reset its packet numbers.
+    // InstalledTK: TK that was last sent to the chip for the peer. HasInstalledTK: 1 if the chip has not refused this
+    // TK. The driver then does not send the same TK again, since that would reset the packet numbers.
     u8 InstalledTK[32], HasInstalledTK;
-    // Each pairwise key that the driver sends to the chip for the peer gets a serial number from 1 to 255. KeysSent is
-    // the number of the last key sent, or 0. KeyInChip is set to the same number when the chip has accepted this key.
+    // Serial numbers (1 to 255) of the peer's pairwise keys. KeysSent: last key that was sent to the chip; 0: none.
+    // KeyInChip: last key that the chip has accepted.
     u8 KeysSent, KeyInChip;
     // 1: the port opens as soon as the chip has the peer's pairwise key. If the port opened earlier, data would be sent
     // unencrypted.
@@ -177,12 +176,10 @@ struct SEC_CONFIG {
     u32 RekeyCounter;
     u8 IsRekeying;
     VSMP_TIMER GroupRekeyTimer; // used only by a BSS. While the timer runs, it expires every second
-    // 1: the chip has the current group key, which is GTK or a WEP key. In the record of a root access point: 1 as soon
-    // as the key is queued.
-    u8 GtkInstalled;
+    u8 GtkInstalled; // 1: the chip has the current group key. For a root access point: the key is queued for the chip
     u8 GtkInstallDelay; // seconds until GroupRekeyTimer sends the group key to the chip; 0: no key waits
     u8 GroupKeysSent;   // serial number of the last request to install a group key
-    u8 HasGroupKey; // 1: the chip has a group key of this BSS: the current key, or during a renewal the previous key
+    u8 HasGroupKey;     // 1: the chip has the current group key of this BSS or, during a renewal, the previous key
     VSMP_TIMER Start4WayTimer, Start2WayTimer;
     SEC_HANDSHAKE Handshake;
     u32 BssIdx;
@@ -198,8 +195,8 @@ struct SEC_CONFIG {
     RADIUS_SRV_INFO radius_srv_info[2];
     u32 PmkidIdx;
     u8 IEEE8021X;
-    // Configured settings that are not in use yet; 0: none. A BSS applies them at its next start. A client link applies
-    // mode and cipher when it comes up or begins to probe, and the WEP keys when it disconnects.
+    // Configured settings that are not in use yet; 0: none. A BSS applies them at its next start, a client link before
+    // its next connection.
     u32 NextAuthMode, NextCipher;
     SEC_WEP_KEY NextWepKey[4];
     u8 NextDefaultKey; // 1 to 4, which stands for a DefaultKeyId of 0 to 3
@@ -240,7 +237,7 @@ struct SEC_KEY_REQUEST {
     u8 Igtk[32];
     u8 IgtkLen;
     u8 PeerAddr[ADDR_LEN];
-    // Value of KeysSent (pairwise key) or GroupKeysSent (group key of a BSS) when this request was made. If that field
-    // has another value later, a newer key has been requested.
+    // Serial number of the key (see KeysSent and GroupKeysSent). The result of this request is ignored if a newer key
+    // has been sent since.
     u8 Number;
 };

@@ -49,10 +49,8 @@ struct MLME_QUEUE_ELEM {
     u8 Occupied;
     u8 IsReceived; // 1: a received frame, which any device may have sent. 0: a message from the driver.
     u8 OpMode;
-    // Index of the client link that the message concerns, or REPT_PRIV_BASE + index of the repeater client. 0 also
-    // stands for a received frame that belongs to no link. Two machines get other values in messages from the driver.
-    // AP_SYNC_STATE_MACHINE: index of the interface for which the driver scans. BGND_SCAN_STATE_MACHINE: type of the
-    // scan.
+    // For the APCLI_* machines: index of the client link, or REPT_PRIV_BASE + index of the repeater client. For
+    // AP_SYNC_STATE_MACHINE: index of the interface that scans. For BGND_SCAN_STATE_MACHINE: type of the scan.
     u32 Priv;
     u8 RxPhyMode;
 };

@@ -40,8 +40,8 @@ enum : u32 {
     CMDTHREAD_APCLI_PBC_TIMEOUT = 6,
     CMDTHREAD_APCLI_IF_DOWN = 7,
     CMDTHREAD_WSC_APCLI_LINK_DOWN = 8,
-    // Switches the radios off when the chip is too hot. The thread of the hardware requests can't do this: switching
-    // the radios off waits for requests that this same thread handles.
+    // Switches the radios off when the chip is too hot. The thread of the hardware requests can't do this, because it
+    // would wait for itself.
     CMDTHREAD_THERMAL_RADIO_OFF = 9,
     // At least one of the firmware's two processors has stopped. Prints the logs of both processors, then calls
     // ser_sys_reset(), which does nothing.
@@ -80,7 +80,7 @@ struct VSMP_TIMER {
     u8 Valid;        // 1: initialised, and listed in the adapter's TimerList
     u8 State;        // 1: the timer was cancelled
     u8 PeriodicType; // 1: the timer is periodic. VSMPInitTimer() sets this.
-    u8 Repeat;       // 1: the timer is armed again after its handler
+    u8 Repeat;       // 1: the periodic timer is armed again after its handler. Cancelling the timer clears this field.
     // 1: there was no memory for the timer's TIMER_NODE. The next attempt to arm the timer allocates the node again.
     u8 Unlisted;
     u32 TimerValue; // ms: delay or period with which the timer was last armed

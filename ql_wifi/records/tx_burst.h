@@ -7,9 +7,9 @@
 // Transmit settings that the driver has adapted on one band to the traffic of its stations (ap_tx_tuning.cpp). A field
 // with the name ...Wdev is the index of an interface in wdev_list + 1, or 0 for none.
 struct AP_TX_TUNING {
-    u8 ManyReceiversBurstWdev;                 // interface with bursts because many stations receive heavy traffic
+    u8 ManyReceiversBurstWdev;                 // interface that sends bursts, since many stations receive much data
     u8 AmpduWdev;                              // interface with larger A-MPDUs
-    u8 TxopWdev;                               // interface with longer bursts because of one fast station
+    u8 TxopWdev;                               // interface that sends longer bursts, since it has one fast station
     u16 Txop;                                  // burst length of TxopWdev, in units of 32 us
     u32 LastAmpduSuccessNum, LastAmpduFailNum; // values of the band's A-MPDU counters at the last check
     u8 RtsOff;                                 // 1: RTS is off, because few frames fail
@@ -17,9 +17,9 @@ struct AP_TX_TUNING {
 
 struct BurstTuning {
     AP_TX_TUNING ApTxTuning[HDEV_BAND_NUM];
-    u8 SingleReceiverBurstWdev; // interface with bursts for the only busy station on 2.4 GHz
-    // Level of A-MSDU protection that the driver last selected (AMSDU_*). 0: none yet. The firmware receives the same
-    // command for each level.
+    u8 SingleReceiverBurstWdev; // interface that sends bursts to the only busy station on 2.4 GHz
+    // Size of A-MSDUs that the driver last selected (AMSDU_*); 0: none yet. For each size, the firmware receives the
+    // same command.
     u8 AmsduLevel;
     // TXOP length in units of 32 us, requested because of interference on the band; 0: no request
     u16 InterferenceTxop[HDEV_BAND_NUM];

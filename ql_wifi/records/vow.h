@@ -74,8 +74,8 @@ struct VOW_RX_AT_CFG {
     u8 rx_airtime_en;
 };
 
-// Counters for the display that the command "vow_dvt_en" switches on. The fields vow_last_* contain the chip's counters
-// at the last display. The other fields are sums since the last average.
+// Counters for the airtime statistics that the command "vow_dvt_en" prints each second. vow_last_*: the chip's counters
+// when the statistics were last printed. Other fields: sums since the averages were last printed.
 struct VOW_DISPLAY {
     u32 vow_tx_time[MAX_LEN_OF_MAC_TABLE], vow_rx_time[MAX_LEN_OF_MAC_TABLE];
     u32 vow_last_tx_time[MAX_LEN_OF_MAC_TABLE], vow_last_rx_time[MAX_LEN_OF_MAC_TABLE];
