@@ -48,7 +48,7 @@ Bytes buildRadiotapHeader(const Frame &frame)
     Bytes head(4);
     add32(head, FLAGS | CHANNEL | SIGNAL | (legacy ? RATE : vht ? VHT_RATE : MCS));
     head.push_back(frame.broken ? 0x40 : 0);
-    head.push_back(legacy ? legacyRate(rate) : u8{0}); // without RATE, this byte only aligns the next field
+    head.push_back(legacy ? legacyRate(rate) : u8{0}); // without a RATE field, this byte is padding
     add16(head, channelFrequency(frame.channel));
     add16(head, (high ? 0x100 : 0x80) | (rate.mode == CCK ? 0x20 : 0x40));
     head.push_back(u8(*std::max_element(frame.dbm.begin(), frame.dbm.end())));

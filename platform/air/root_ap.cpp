@@ -102,9 +102,8 @@ Width RootAp::calculateWidth() const
     return {u8(lowest + (channel - lowest) / 16 * 16 + 6), 0, 2};
 }
 
-// Returns the elements of a beacon, or those of an association response, which begin with the rates. has_qos: false if
-// the network has WMM, but the client did not request it. Such a client gets no WMM, HT and VHT elements, since HT
-// requires QoS.
+// Returns the elements of a beacon or of an association response. has_qos: false for a client that doesn't use the
+// network's WMM. Such a client gets no WMM, HT and VHT elements, since HT requires QoS.
 Bytes RootAp::buildElements(bool of_beacon, bool has_qos) const
 {
     const bool high = channel > 14;
@@ -361,8 +360,8 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
     Bytes text(frame.body().begin(), frame.body().end());
     if (frame.flags() & PROTECTED) {
         text = wepDecrypt(text, net.wep_key);
-        // If the client has another key, the text can't be decrypted. Only message 3 of a shared-key authentication is
-        // encrypted, so the frame counts as a message 3 without a challenge.
+        // If the client has another key, the decrypted text is empty. Only message 3 of a shared-key authentication is
+        // encrypted, so the frame is handled as a message 3 without a challenge.
         if (text.empty())
             text = {1, 0, 3, 0, 0, 0};
     }

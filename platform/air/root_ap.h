@@ -89,8 +89,8 @@ class RootAp final : public AccessPoint {
     // Sends an Ethernet frame from the wired network to a client, or a group frame to all clients. False: no such
     // client has an open port, or the client did not acknowledge the frame.
     bool send(std::span<const u8> ethernet);
-    // Called for each frame that a client sends to the wired network: a group frame, or a frame to an address of
-    // neither the access point nor a client.
+    // Called for each frame that a client sends to the wired network: each group frame, and each frame to an address
+    // that belongs neither to the access point nor to a client.
     std::function<void(std::span<const u8> ethernet)> wired;
 
     // sendCraftedFrame and sendCraftedKeyFrame send frames that only a faulty access point would send. sendCraftedFrame

@@ -17,8 +17,8 @@ constexpr u8 END_OF_SERVICE_PERIOD =
 constexpr u16 STATUS_NO_RESPONSE = 0xFFFF;
 constexpr u32 ANSWER_US = 100; // longest time in which an access point responds to a frame of a dozing station
 constexpr u8 ALL_CATEGORIES = 0xF;
-constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // TID that triggers each U-APSD category, by bit of `uapsd`
-constexpr u8 CATEGORY[8] = {3, 2, 2, 3, 1, 1, 0, 0}; // bit of `uapsd`, by TID
+constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // for each bit of `uapsd`: a TID of its access category
+constexpr u8 CATEGORY[8] = {3, 2, 2, 3, 1, 1, 0, 0}; // for each TID: the bit of `uapsd`
 enum Element : u8 {
     SSID = 0,
     RATES = 1,
@@ -221,10 +221,9 @@ void Station::handleAuthResponse(const Frame &frame)
         enterState(State::Associating);
 }
 
-// Repeats an association request that the access point refused for now, with status 30. Such an access point has keys
-// for the station, and first checks by SA query whether the station still uses them. Its response contains the time
-// after which the station may try again. False: the response has another status or contains no such time, or it is the
-// second response with status 30.
+// Handles a response with status 30: the access point still has keys for the station, and refuses the association until
+// an SA query has shown whether the station uses them. Repeats the request after the time that the response contains.
+// False: the response has another status, contains no time, or is the second one with status 30.
 bool Station::scheduleDelayedRetry(u16 result, std::span<const u8> body)
 {
     constexpr u16 later = 30;
@@ -688,9 +687,9 @@ void Station::sendPsPoll()
     transmit(std::move(frame));
 }
 
-// Requests buffered frames after a beacon. In the beacon's TIM, the bit with the number `aid` is set if the access
-// point has frames for the station. Bit 0 of map[2] stands for group frames. If only some categories use U-APSD, their
-// frames are not in the TIM. The station then triggers a U-APSD service period after each beacon.
+// Requests buffered frames after a beacon, if the TIM shows that the access point has any. The TIM has a bit for each
+// station, with the number `aid`. Bit 0 of map[2] stands for group frames. If only some access categories use U-APSD,
+// their frames are not in the TIM, and the station requests them after each beacon.
 void Station::respondToTim(const Frame &beacon)
 {
     const auto map = element(getBeaconElements(beacon), TIM);
@@ -708,8 +707,9 @@ void Station::respondToTim(const Frame &beacon)
         sendPsPoll();
 }
 
-// Ends the wait for a frame that the dozing station requested by PS-Poll, or for the end of a U-APSD service period.
-// Sends another PS-Poll if there are more frames. Ignores retransmissions, since the first copy was counted.
+// Called for each unicast frame from the access point. Clears `awaits` if the station requested the frame by PS-Poll,
+// or if the frame ends a U-APSD service period. Sends another PS-Poll if there are more frames. Ignores
+// retransmissions, since the first copy was counted.
 void Station::updatePollState(const Frame &frame)
 {
     const u8 qos = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] : u8{0};

@@ -37,8 +37,8 @@ class Supplicant {
     virtual bool protectsManagement() const { return false; }
 };
 
-// Capabilities and behaviour of a station. Only the elements in more_elements have id and length here. An element that
-// is empty here is not sent, except Supported Rates.
+// Capabilities and behaviour of a station. The elements have no id and length here, except in more_elements. An empty
+// element is not sent, except Supported Rates.
 struct StationBehaviour {
     std::vector<u8> channels; // channels to scan; empty: all that are in use
     // Rates on 2.4 GHz. rates: Supported Rates element. more_rates: Extended Supported Rates element.
@@ -215,10 +215,10 @@ class Station final : public Listener {
     bool moving = false;             // the last beacon announced a channel switch, and the station follows it
     bool checks_association = false; // an SA query is running, which checks whether the association still exists
     bool asleep = false;
-    u64 awake_until = 0; // µs: time until which a dozing station stays awake after its own last frame
+    u64 awake_until = 0; // µs: until this time, a dozing station can receive the response to its last frame
     struct {
-        // A dozing station stays awake for a frame that it requested by PS-Poll, or until the end of a U-APSD service
-        // period.
+        // A dozing station can also receive while it waits for a frame that it requested by PS-Poll, or for the end of
+        // a U-APSD service period.
         bool frame, period;
     } awaits{};
     DataReassembler reassembler;

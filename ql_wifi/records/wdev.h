@@ -58,7 +58,7 @@ struct BCN_BUF {
     u8 bBcnSntReq; // TRUE: the interface must send beacons
     u8 bcn_state;
     NDIS_PACKET *BeaconPkt; // TX descriptor, then the beacon frame
-    u16 BeaconLen;          // length of descriptor and frame together, as last composed
+    u16 BeaconLen;          // length of the TX descriptor and the beacon frame together
     // TIM bitmap of the beacon: bit n stands for the station with AID n, and bit 0 for group frames. No bit is ever
     // set, because the chip buffers the packets for sleeping stations.
     u8 TimBitmaps[17];
@@ -145,7 +145,8 @@ struct WDEV {
     u8 bss_ready;         // TRUE: the BSS accepts authentication and association requests
     u8 bWmmCapable, EdcaIdx;
     u8 IgmpSnoopEnable;
-    // IGMP_SNOOP_*: set by a command. It replaces the profile's value until the interface is brought up again.
+    // IGMP_SNOOP_* that a command has set. Until the interface is brought up again, this value is used instead of the
+    // profile's.
     u8 IgmpSnoopByCommand;
     u8 rate_mode; // always 7 on client links; the driver doesn't read the value
     u32 ForbidTx;

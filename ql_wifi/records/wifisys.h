@@ -96,7 +96,7 @@ struct BSS_INFO_ARGUMENT {
     u32 ConnectionType;
     u8 CipherSuit;
     u8 WmmIdx;
-    u32 PrioBitmap;   // TX burst: bit n is set if priority n is active for an interface with the same EDCA set
+    u32 PrioBitmap;   // TX burst: bit n is set if an interface that shares the EDCA set requests bursts for priority n
     u16 TxopArray[9]; // TX burst: TXOP length for each priority, in units of 32 us
     u32 BssInfoFeature;
     TX_RATE_WORD BcTransmit;
@@ -127,23 +127,23 @@ struct WIFISYS_REQ {
     u8 SkipTxBurst;
 };
 
-// A peer that has left the station table, but still has a record in the chip. The record usually ends when the chip has
-// returned all frames for the peer.
+// A peer that has left the station table, but still has a record in the chip. Normally, the driver deletes this record
+// as soon as the chip has returned all frames for the peer.
 struct PEER_REMOVAL {
-    WIFISYS_REQ End; // the request that ends the peer's record. pWdev is null in a free slot
+    WIFISYS_REQ End; // request that deletes the peer's record. pWdev is null in a free slot
     u8 Addr[ADDR_LEN], ReptCliIdx;
-    u16 Frames; // number of the peer's frames that were not sent yet at the last tick
-    // Number of 100 ms ticks in which the band could send, but no frame for the peer was sent. After 50 ticks, the
-    // record ends.
+    u16 Frames; // number of frames for the peer that the chip had not sent yet at the last 100 ms tick
+    // Number of 100 ms ticks since the chip last sent a frame for the peer. Ticks in which the band can't send don't
+    // count. After 50 ticks, the driver deletes the record.
     u16 Ticks;
-    // 1: the driver has already waited for the peer's frames, when the peer's interface closed. It doesn't wait for
-    // them a second time.
+    // 1: the driver has waited for the peer's frames while the peer's interface closed, and doesn't wait a second time.
     u8 Awaited;
-    // 1: the chip has a key for the peer. If the chip's record ended now, frames for the peer would be sent unencrypted
+    // 1: the chip has a key for the peer. The record is then never deleted early to make room for a new station:
+    // without the key, the chip would send the remaining frames unencrypted.
     u8 HasKey;
 };
 
-struct WIFISYS_INFO { // lists of the active records, and the peers whose records end later
+struct WIFISYS_INFO { // lists of the active records, and the peers whose records are deleted later
     u32 DevInfoNum;
     ListLink DevInfoHead;
     u32 BssInfoNum;
@@ -154,7 +154,7 @@ struct WIFISYS_INFO { // lists of the active records, and the peers whose record
     u32 PeerRemovalNum;
     SpinLock lock; // taken with BhLock; protects all fields above
 
-    // 1: beamforming was used for the peer of a client link or repeater client. The peers of further repeater clients
-    // then get no beamforming. This field is never cleared.
+    // 1: a client link or repeater client has used beamforming. Repeater clients that connect later get no beamforming.
+    // This field is never cleared.
     u8 ApCliBfValid;
 };

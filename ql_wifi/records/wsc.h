@@ -116,7 +116,7 @@ struct WSC_REG_DATA { // Data of one WPS exchange: device information, nonces, k
     u8 ReComputePke; // 1: the next M1 is sent with a new key pair
     u8 Pke[WSC_PUBLIC_KEY_LEN], Pkr[WSC_PUBLIC_KEY_LEN];
     u8 SecretKey[WSC_PUBLIC_KEY_LEN];
-    u8 ApEncrSettings[1024]; // decrypted settings of the last message with settings (M4 to M8) that was received
+    u8 ApEncrSettings[1024]; // Encrypted Settings of the last received message (M4 to M8), decrypted
     // The last WPS messages that were sent and received. The driver needs them because the authenticator of a message
     // also covers the message before it.
     WSC_MSG_BUF LastTx, LastRx;
@@ -187,8 +187,8 @@ struct WSC_CTRL {
     u8 Wsc4digitPinCode;
     u32 WscEnrolleePinCode; // the interface's own PIN, which a registrar has to know
     u8 WscEnrolleePinCodeLen;
-    // The last PIN that the user has entered. WscPinFailed is 1 if a station may have learned this PIN without knowing
-    // it before.
+    // The last PIN that the user has entered. WscPinFailed is 1 if a device may have found out this PIN in an
+    // unfinished WPS exchange. The driver then refuses the PIN.
     u32 WscLastPinCode;
     WSC_REG_DATA RegData;
     WSC_PROFILE WscProfile; // credentials that were received, or built from a BSS's settings
@@ -203,7 +203,7 @@ struct WSC_CTRL {
     // The preferred band if an access point offers WPS by push button on both bands. 0: 2.4 GHz, 1: 5 GHz, any other
     // value: the band that was found first. The driver never sets this field, so the link prefers 2.4 GHz.
     u8 WscPBCBandPref;
-    // WPS by PIN: how many more join requests pass before the link scans again. Other links can join in this pause.
+    // WPS by PIN: number of further join requests for which the link starts no scan. Other links can join meanwhile.
     u8 ScanPause;
     // 1: WPS has raised the link's Holds by 1, so that the link joins no network during the scan for a push button
     u8 HasLinkHold;
@@ -224,7 +224,8 @@ struct WSC_CTRL {
     // MAC address of the peer in the WPS exchange. Before an exchange, this may be the station that an external
     // registrar waits for. Zeros: there is no peer.
     u8 EntryAddr[ADDR_LEN];
-    // WscUseUPnP: 1 if the daemon passes the messages of our registrar on. Only valid in the role WSC_ENROLLEE.
+    // WscUseUPnP: 1 if the registrar sends its messages through the WPS daemon, 0 if it is a station. Only valid while
+    // WscActionMode is WSC_ENROLLEE.
     u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;
     u8 bUPnPExchangeActive, bUPnPMsgTimerRunning, bUPnPMsgTimerPending;
     u32 RegistrarID;
@@ -294,10 +295,10 @@ struct WSC_CARD_STATE {
     // client links begin at WSC_PROFILE_FIRST_LINK.
     u32 WriteWscCfgToDatFile;
     WSC_PEER_LIST WscPBCStations; // stations that request WPS by push button, 4 at most
-    u32 DisclosedPins[8];         // disclosed PINs of earlier WPS windows, newest first. 0: no PIN
+    u32 DisclosedPins[8]; // PINs of earlier WPS windows that a device may have found out, newest first. 0: no PIN
     // 1: at the last check, several stations had requested WPS by push button, so none of them may begin
     u8 WscPBCOverlap;
-    // Two messages of the WPS task: the waiting message, then the message that the task handles. Null: WPS messages are
-    // dropped.
+    // pWscElem[0]: message that waits for the WPS task. pWscElem[1]: message that the task handles. Null: WPS messages
+    // are dropped.
     MLME_QUEUE_ELEM *pWscElem;
 };

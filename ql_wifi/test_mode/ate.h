@@ -16,8 +16,8 @@ void ATEExit(VSMP_ADAPTER *); // ends a running test, but doesn't start the acce
 // Starts a test, which stops the access point. If a test is already running, stops its transmission and reception on
 // all bands instead.
 Status QL_ATEStart(VSMP_ADAPTER *);
-// Ends the test and starts the access point again. The card stays in test mode, and an error is returned, if a loopback
-// test has stopped the firmware, or if low power, the firmware's RF test, a carrier or a tone can't be ended.
+// Ends the test and starts the access point again. Returns an error and stays in test mode if a loopback test has
+// stopped the firmware, or if the firmware refuses to end low power, its RF test, a carrier or a tone.
 Status QL_ATEStop(VSMP_ADAPTER *);
 
 // Stops test frames, carriers, tones and reception of the band, and enables all antenna paths of the band.

@@ -180,9 +180,9 @@ bool can_store_calibration(const VSMP_ADAPTER *pAd, const char *caller)
     return false;
 }
 
-// Calibrates the channels of the bands, and writes the buffers with all results to the calibration file. If the EEPROM
-// image is in flash, a log line asks the board's own tool to write them instead. The buffers were loaded from the store
-// when the card opened, so channels that are not calibrated now keep their results.
+// Calibrates the channels of the bands, and writes all results to the calibration file. If the EEPROM image is in
+// flash, the test-mode daemon has to write the results instead. Channels that are not calibrated now keep their
+// results, because the buffers were loaded when the card opened.
 template <class Result>
 Status calibrate_and_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {
@@ -244,7 +244,7 @@ struct WORD_PAIR {
     le32 word[2];
 };
 // Returns the word pairs of the event that begin at offset "at". claimed: length of the pairs in bytes, as the event
-// states it. Pairs behind the end of the event are left out.
+// states it. Pairs beyond the end of the event are left out.
 std::span<const WORD_PAIR> word_pairs_of_event(std::span<const u8> event, u32 at, u32 claimed)
 {
     const u32 room = event.size() > at ? u32(event.size()) - at : 0;

@@ -9,8 +9,8 @@ struct VSMP_ADAPTER;
 
 // QlATE_DCOC_Cal_Store_Proc() calibrates reception on the channels of the bands, and QlATE_DPD_Cal_Store_Proc()
 // calibrates transmission. Both functions take seconds, and write the results to the calibration file. If the EEPROM
-// image is in flash, they write no results: a log line asks the board's own tool to do it. For other EEPROM stores,
-// they return an error.
+// image is in flash, the test-mode daemon has to write the results instead. For other EEPROM stores, both functions
+// return an error.
 enum : u32 { ATE_CAL_2G = 0, ATE_CAL_5G = 1 }; // values of "bands"; any other value selects both bands
 Status QlATE_DCOC_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);
 Status QlATE_DPD_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);

@@ -25,8 +25,9 @@ enum : u8 { PAYLOAD_ONCE = 0, PAYLOAD_REPEATED = 1, PAYLOAD_RANDOM = 2 };
 
 bool is_beamformed(const ATE_BAND_INFO &band) { return band.ETxBf || band.ITxBf; }
 
-// Returns the WCID of the band's test frames. With PktTxTime, the chip's station entry may contain the rate of the
-// frames, so the second band uses an entry of its own. Beamformed frames always use the entry of their receiver.
+// Returns the WCID of the band's test frames. Both bands use the same WCID, except with PktTxTime: the chip's station
+// entry may then contain the rate, so the second band gets an entry of its own. Beamformed frames always use the WCID
+// of their receiver.
 u8 wcid_of_test_frames(const ATE_CTRL &ate, u8 band_idx)
 {
     const ATE_BAND_INFO &band = ate.Band[band_idx];

@@ -93,8 +93,8 @@ bool is_at_last_log_slot(const ATE_LOG_CB &cb) { return cb.idx + 1 == cb.len; }
 
 bool has_log_room(const ATE_LOG_CB &cb) { return cb.entry && (!is_at_last_log_slot(cb) || cb.overwritable); }
 
-// Sets or clears the mark that the log is being printed. While the mark is set, QL_ATEInsertLog() refuses new entries.
-// Returns false if the mark is to be set, but is already set.
+// on = 1: marks the log as being printed, so that QL_ATEInsertLog() refuses new entries. Returns false if the log was
+// already marked. on = 0: removes the mark.
 bool try_set_log_dumping(ATE_LOG_CB *cb, u8 on)
 {
     BhLock guard{cb->lock};

@@ -61,7 +61,7 @@ void print_mps_item(u32 idx, const MPS_SETTING &item)
 }
 
 // Copies the values of an item to the band's settings, and clears the band's frame counters. given: entry 0 of the
-// sequence, in which a field is 0 if no command has set it in the items. The band keeps its own value for such a field.
+// sequence. A field that is 0 there was not set by any command, and the band keeps its own value.
 void apply_mps_item(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &given, const MPS_SETTING &item)
 {
     if (given.phy & MPS_PHY_MODE)
@@ -125,8 +125,8 @@ Status QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
 }
 
 // Loads the next item of the sequence into the band's settings, sets the item's power, and wakes the TX thread. Does
-// nothing if an item is still being sent or no item is left. Firmware commands sleep, so the lock is released before
-// them. The function uses a copy of the item, because the sequence may be freed after that.
+// nothing if an item is still being sent or no item is left. The firmware commands sleep, so they run without the lock.
+// The sequence may be freed meanwhile, so they use a copy of the item.
 Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
@@ -173,7 +173,7 @@ Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 }
 
 // Ends the running item when all its frames are sent, and sets *all if it was the last item. Returns false if no item
-// runs, or if frames are still being sent: the next item must wait for these frames, because it may have a different
+// runs, or if frames are still being sent. The next item must wait for these frames, because it may have a different
 // power.
 static bool finish_sent_mps_item(ATE_BAND_INFO *band, bool *all)
 {

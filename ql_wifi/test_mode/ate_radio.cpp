@@ -208,7 +208,7 @@ Status QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 Status QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
     const u32 chosen = u32(selection) & path_mask_per_band(pAd);
-    if (selection <= 0 || !chosen) // 0 selects all antennas. A spatial extension (negative) needs all antennas
+    if (selection <= 0 || !chosen) // all antennas stay on: 0 selects all, and a spatial extension (negative) uses all
         return STATUS_OK;
     const u32 off = antenna_mask_of_band(pAd, band) & ~(chosen << 2 * band);
     for (u32 antenna = 0; antenna < 4; antenna++)

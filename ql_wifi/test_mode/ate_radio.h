@@ -1,5 +1,5 @@
-// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. Free eFuse blocks and RF registers have
-// no functions here, but firmware commands: QlCmdEfuseFreeBlockCount(), QlCmdRFRegAccessRead() and
+// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. To read free eFuse blocks or to access
+// RF registers, call the firmware commands: QlCmdEfuseFreeBlockCount(), QlCmdRFRegAccessRead() and
 // QlCmdRFRegAccessWrite().
 #pragma once
 
@@ -54,7 +54,7 @@ Status QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band);
 Status QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 
 // --- MAC settings ----------------------------------------------------------------------------------------------
-// Values of "selector" in QlATESetMacTxRx(). ATE_MAC_RXV switches reception with an RX vector report for each frame.
+// Values of "selector" in QlATESetMacTxRx(). ATE_MAC_RXV: reception, with a report of the RX vector for each frame.
 enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 };
 Status QlATESetMacTxRx(VSMP_ADAPTER *, u32 selector, u32 enable, u8 band);
 Status QlATESetRxPath(VSMP_ADAPTER *, u32 path_mask, u8 band);

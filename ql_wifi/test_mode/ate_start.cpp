@@ -185,9 +185,9 @@ void free_band_buffers(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
     info->TestBuf = nullptr;
 }
 
-// Acquires the band's radio for the interface that sends the test frames. Without this, an interface that is down would
-// have neither a band nor queues, and its frames would be sent on the first band. An interface gets no radio if it has
-// no PHY mode (a client link on a band without BSSs), or if the card does not support the band of its PHY mode.
+// Acquires the band's radio for the interface that sends the test frames. An interface that is down has no radio, and
+// its frames would be sent on the first band. An interface without a PHY mode gets no radio, nor does one whose PHY
+// mode the card does not support.
 Status acquire_radio_for_test_interface(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
@@ -241,8 +241,8 @@ Status set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
         [=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
-// Restores the receive filter, and resets two settings of the test with which no station could join the access point:
-// the filter for frames of one length, and the times between frames.
+// Restores the receive filter and the times between frames, and switches the filter for the frame length off. With the
+// values of a test, no station could join the access point.
 Status restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
 {
     Status status = set_rx_filter(pAd, band, FALSE);
@@ -250,9 +250,9 @@ Status restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
     return first_failure(status, send_with_one_retry([=] { return AsicResendSlotTime(pAd, band); }));
 }
 
-// Ends a running CAC. Otherwise, the firmware would keep the band silent for good. The radio is switched off until the
-// firmware has dropped the frames that it has held back: they would be sent on the unchecked channel. If the radio
-// can't be switched off, the CAC goes on, and the test does not start. The access point's start begins a new CAC.
+// Ends a running CAC, because the firmware would otherwise keep the band silent for good. Switches the radio off
+// meanwhile: the firmware then drops the frames that it has held back, instead of sending them on the unchecked
+// channel. If the radio can't be switched off, the CAC goes on, and the test does not start.
 Status end_running_cac(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_5g(pAd);
@@ -267,8 +267,8 @@ Status end_running_cac(VSMP_ADAPTER *pAd)
     pAd->DfsParameter.CacRefused = FALSE;
     if (!is_silent)
         return STATUS_OK;
-    // Time for the firmware to drop the frames that it has held back. A station's deauthentication may be queued behind
-    // frames of other stations, and must not be sent when the radio is on again.
+    // Time for the firmware to drop the frames that it has held back, for example deauthentications. Any frame that is
+    // left would be sent when the radio is on again.
     constexpr u32 held_frames_drop_ms = 100;
     msleep(held_frames_drop_ms);
     return send_with_one_retry([=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
@@ -383,8 +383,8 @@ Status close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
 }
 
 // Reads the EEPROM image from its store again and sends it to the firmware, as when the card opens. This applies values
-// that a tool has stored during the test, and ends transmit powers that the test has set. It is no failure if the
-// firmware doesn't support the command.
+// that a tool has stored during the test, and replaces transmit powers that the test has set. Firmware that doesn't
+// support the command is no failure.
 Status read_and_send_eeprom_image(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
@@ -424,8 +424,8 @@ Status restart_access_point_after_test(VSMP_ADAPTER *pAd)
     return first_failure(status, are_bsses_accepted_by_fw(pAd, RF_CAP_2G | RF_CAP_5G) ? STATUS_OK : STATUS_FAIL);
 }
 
-// Undoes a failed start of the test mode, and leaves the access point running. All steps run, even if one of them
-// fails: QL_ATEStart() returns the failure of the start. stopped: true if the start had already called
+// Undoes a failed start of the test mode, and leaves the access point running. Ignores failures of its steps, because
+// QL_ATEStart() returns the failure of the start. stopped: true if the start had already called
 // stop_access_point_for_test().
 void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
 {

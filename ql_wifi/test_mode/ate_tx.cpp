@@ -251,8 +251,6 @@ void QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
 }
 
 // --- start and stop of test frames ---------------------------------------------------------------------------------
-// Interrupts reception before a transmission or reception starts. With stop_dma, no queued frame enters the chip until
-// the caller enables TX DMA again.
 Status ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
     constexpr u32 settle_ms = 30;

@@ -10,12 +10,10 @@
 struct VSMP_ADAPTER;
 
 // What a caller wants to start on a band. ate_check_start_allowed() fails if the start is not allowed, and logs the
-// reason. Call it before anything is stored or sent. A value also has the conditions of the values that are listed
-// before it.
+// reason. Call it before anything is stored or sent. The conditions of each value also apply to the values below it.
 enum ATE_START : u8 {
     ATE_START_RX, // reception. Refused if the band has no interface or its radio is off
-    // Carrier or tone. Refused while test frames are still to be queued or a sequence runs, but not while another
-    // carrier or tone is sent.
+    // Carrier or tone. Refused while test frames are still to be queued, or while a sequence runs.
     ATE_START_CARRIER,
     ATE_START_FRAMES, // test frames. Refused while a carrier or tone is sent
 };
@@ -32,13 +30,13 @@ Status ate_stop_frames_and_mps(VSMP_ADAPTER *, u8 band);
 Status ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *, u8 band); // stops a carrier and a tone
 Status QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // queues one test frame
 
-// Wakes the TX thread, which then queues test frames of a band. The packet is a frame that the chip has returned, or
-// null. A returned test frame is counted, and its interface determines the band. Other returned frames are ignored. If
-// the packet is null, "band" determines the band. Does nothing if TxDoneMode is ATE_TX_DONE_LOOPBACK.
+// Wakes the TX thread, which then queues test frames of a band. Call it with a frame that the chip has returned, or
+// with the band and null. A returned test frame is counted, and its interface determines the band. Other returned
+// frames are ignored. Does nothing if TxDoneMode is ATE_TX_DONE_LOOPBACK.
 void QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
-// Stops reception and waits 30 ms. Then starts reception again if the band receives test frames. stop_dma: also
-// switches TX DMA off, and the caller has to enable it again.
+// Prepares the band for a new transmission or reception: stops reception and waits 30 ms. Then starts reception again
+// if the band already receives test frames. stop_dma: also switches TX DMA off, and the caller has to enable it again.
 Status ate_quiesce_band(VSMP_ADAPTER *, u8 band, bool stop_dma);
 Status start_ate_tx_thread(VSMP_ADAPTER *); // waits until the thread runs
 void stop_ate_tx_thread(VSMP_ADAPTER *);

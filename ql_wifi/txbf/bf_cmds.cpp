@@ -32,9 +32,8 @@ bool parse_bytes_and_run(const char *text, Run run) // text: exactly NUM bytes, 
     return rest && !*rest && run(bytes);
 }
 
-// Parses hexadecimal values of two to four digits: "0a:1ff:...". Elements of "words" for which the text has no value
-// become 0. Returns false if the text has another format or more values than "words" has elements, or if its length is
-// not exactly "length" characters.
+// Parses hexadecimal values of two to four digits: "0a:1ff:...". Missing values become 0. Returns false if the text is
+// not exactly "length" characters long, has another format, or has more values than "words" has elements.
 bool parse_hex_words(const char *text, u32 length, std::span<u16> words)
 {
     if (!text || std::strlen(text) != length)
@@ -112,7 +111,7 @@ bool set_beamforming_of_all_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_C
         return false;
     bool any = false, done = true;
     for (WDEV *wdev : pAd->wdev_list) {
-        // Only one radio of a card can use beamforming.
+        // HcIsBfCapSupport() is true for only one band of a card.
         if (!wdev || !has_stations(pAd, wdev) || !HcIsBfCapSupport(wdev))
             continue;
         constexpr u32 both_ways = 1;

@@ -120,8 +120,8 @@ struct SoundingLimits {
 };
 
 u8 ht_streams_minus_one(const u8 *mcs_set) { return mcs_set[2] ? 2 : mcs_set[1] ? 1 : 0; }
-// Returns the number of streams that the station sends, minus 1. The MCS set states this number only if the station
-// receives another number of streams.
+// Returns the number of streams that the station sends, minus 1. The MCS set contains this number only if it differs
+// from the number of streams that the station receives.
 u8 ht_tx_streams_minus_one(const u8 *mcs_set)
 {
     constexpr u8 defined = 0x01, unequal = 0x02, streams = 0x0C;

@@ -13,8 +13,7 @@ bool ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
 void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // ql_WrapSetETxBFCap and ql_WrapSetVHTETxBFCap fill in the beamforming capabilities that the interface announces.
-// condition: whether the interface announces itself as beamformer, as beamformee or as both, in the values of
-// CommonCfg.ETxBfEnCond. 0: it announces no beamforming.
+// condition: a value of TXBF_CAP_CFG::ETxBfEnCond, which selects beamformer, beamformee, both or neither.
 void ql_WrapSetETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *ht_txbf_cap);
 void ql_WrapSetVHTETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *vht_cap_info);
 
@@ -35,9 +34,9 @@ struct CMD_STAREC_BF_T { // the station's TXBF_STAREC, as an element of the comm
 WIRE_SIZE(CMD_STAREC_BF_T, 36);
 void StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *);
 
-// Switches beamforming on or off for all stations of one interface: the commands "ETxBfEnCond" and "ITxBfEn" call this
-// function for each interface. With either command, "on" means explicit beamforming and MU-MIMO, and has an effect only
-// if the interface supports beamforming. Returns false if a command could not be sent.
+// Switches beamforming on or off for all stations of one interface. "On" (ETxBfEn or ITxBfEn is set) always means
+// explicit beamforming and MU-MIMO, and does nothing if the interface does not support beamforming. Returns false if a
+// command could not be sent.
 bool AsicTxBfEnCondProc(VSMP_ADAPTER *, const TXBF_CAP_CFG &);
 
 void StaRecBfRead(VSMP_ADAPTER *, const u8 *record); // stores and prints the record that the firmware reports

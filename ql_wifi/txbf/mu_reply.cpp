@@ -144,9 +144,8 @@ static void show_mu_reply(const MU_EVENT_ROW &row, std::span<const u8> reply)
     PRINT("######## END ##########");
 }
 
-// Prints the reply to a query, and copies the reply's values for the sender of the query. Returns false if the query
-// has failed. It has also failed if the firmware replies with a status instead of the requested values. This status is
-// printed.
+// Prints the reply to a query, and copies the reply's values for the sender of the query. Returns false if the firmware
+// has replied with a status instead of the requested values, or if the reply is invalid.
 bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 {
     const auto *event = wire_record_at<le32>(reply);

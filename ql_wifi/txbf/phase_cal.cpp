@@ -13,7 +13,7 @@ enum : u8 { PART_L = 0, PART_M = 1, PART_H = 2 };
 
 struct PHASE {
     const char *line;
-    u8 part;  // PART_*: the driver takes the phase from the firmware's report on this part of the channel group
+    u8 part;  // PART_*: part of the channel group. The firmware's report on this part contains the phase
     bool sx2; // measured with the second synthesiser. Group 0 has no such phases
 };
 static constexpr PHASE kPhases[] = {

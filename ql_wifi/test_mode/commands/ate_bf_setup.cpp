@@ -121,9 +121,8 @@ bool SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
 // --- setup for continuous frames ------------------------------------------------------------------------------------
 namespace {
 
-// Reads decimal numbers from "text" into "items". length: length that the text must have. Returns false if the text has
-// another length or too few numbers. If the text has too many numbers, logs "surplus", sets *done to false, and returns
-// true.
+// Reads decimal numbers from "text" into "items". Returns false if the text is not exactly "length" characters long, or
+// has too few numbers. Surplus numbers are ignored, but *done is then false, and the line "surplus" is logged.
 bool parse_decimal_fields(const char *name, const char *text, u32 length, std::span<s32> items, const char *surplus,
                           bool *done)
 {

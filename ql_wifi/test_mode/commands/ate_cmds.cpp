@@ -39,8 +39,8 @@ struct NUMBER_ROW {
     const char *line; // log line with the name and the text. Null: nothing is logged
     Status (*apply)(VSMP_ADAPTER *, u32 number, u8 band);
     u32 mask = ~0u, most = ~0u;
-    // Error line for a number above `most`. It contains the name and the number. If the row has a line in `missing`,
-    // the error line is also logged when apply() fails.
+    // Error line with the name and the number, for a number above `most`. In a row with a line in `missing`, also for a
+    // failure of apply().
     const char *refusal = nullptr;
     const char *missing = nullptr; // error line for a missing text. Null: the text may be missing
 };
@@ -54,8 +54,7 @@ Status store_band_field(VSMP_ADAPTER *pAd, u32 number, u8 band)
 }
 
 // Switches a power feature of the firmware on or off. type: ATE_CFG_ONOFF_*. On success, stores the new state in
-// *stored. Of the stored states, the driver uses two: BFBackoffEn for channel switches, and TestSkuOn for the power of
-// test frames.
+// *stored.
 Status set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
 {
     const Status status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);

@@ -11,7 +11,7 @@
 struct VSMP_ADAPTER;
 
 // Runs private commands from one text, as if a user had entered them: "ATETXMODE=4,ATETXGI=0". Returns false if a
-// command fails. The commands behind it still run, unless the failed command has an unknown keyword.
+// command fails. The commands after it still run, unless the failed command has an unknown keyword.
 bool ate_run_command_text(VSMP_ADAPTER *, char *commands); // writes into the text while it parses
 template <class... Args>
 bool ate_run_commands(VSMP_ADAPTER *pAd, const char *format, const Args &...args)

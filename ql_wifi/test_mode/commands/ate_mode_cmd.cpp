@@ -31,8 +31,8 @@ Status start_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 Status stop_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     u32 &mode = pAd->ATECtrl.Band[band].Mode;
-    // Without ATE_MODE_BIT_TXCONT, no carrier is sent. ATE_MODE_BIT_TXFRAME then stays set, because it belongs to test
-    // frames or a tone. The command "TXSTOP" ends these.
+    // If no carrier is being sent, ATE_MODE_BIT_TXFRAME stays set: it belongs to test frames or a tone, which the
+    // command "TXSTOP" ends.
     if (!(mode & ATE_MODE_BIT_TXCONT))
         return STATUS_OK;
     LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");
@@ -173,14 +173,13 @@ constexpr MODE_ROW kModes[] = {
     {"TX2GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_2G>},
     {"TX5GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_5G>},
     {"TXDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, BOTH>},
-    // "PRECALTX" must come before "PRECAL": of a keyword with a parameter, only the beginning of the text is compared,
-    // so "PRECAL" also matches "PRECALTX".
+    // "PRECALTX" must come before "PRECAL": a keyword with a parameter matches each text that begins with the keyword.
     {"PRECALTX", IN_TEST, run_pre_calibration<1>, true},
     {"PRECAL", IN_TEST, run_pre_calibration<0>, true},
     {"PATRIM", IN_TEST, write_pa_trim_values, true},
 };
 
-// Finds the row for a value of the command "ATE", and the parameter behind the keyword. Returns null for an unknown
+// Finds the row for a value of the command "ATE", and the parameter after the keyword. Returns null for an unknown
 // keyword or a missing parameter.
 const MODE_ROW *find_ate_mode(const char *text, const char **parameter)
 {

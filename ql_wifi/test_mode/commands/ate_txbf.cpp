@@ -216,7 +216,7 @@ bool SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
     if (b[0]) {
         done &= set_bf_profile_invalid(pAd, profile, FALSE);
         test.BfEverEnabled = TRUE;
-    } else if (test.BfEverEnabled) { // frames are sent only by the next call
+    } else if (test.BfEverEnabled) { // invalidates the profile; only the next call sends frames
         test.BfEverEnabled = FALSE;
         return done & set_bf_profile_invalid(pAd, profile, TRUE);
     }

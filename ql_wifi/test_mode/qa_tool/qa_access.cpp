@@ -191,9 +191,8 @@ Status write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> byt
 }
 
 // Writes a part of the EEPROM image. Tools write the whole image in blocks of 16 bytes, and each block only changes the
-// image in memory. Parts of another length are written with the functions of the EEPROM store, which change an eFuse or
-// a serial EEPROM at once, but an image file only in memory. The driver never writes a flash: after the last block, or
-// a part of another length, a log line asks the board's own tool to do it.
+// image in memory. A part of any other length changes an eFuse or a serial EEPROM at once, but with a flash or an image
+// file, it only changes the image in memory.
 int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 block = 16;
@@ -217,7 +216,7 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     swap_word_bytes(image->bytes(0), qa.unread_parameters().data(), length);
     if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
-    if (end == EEPROM_SIZE) // does nothing if the EEPROM store is no flash: the tool then calls PQT_WriteBufferDone()
+    if (end == EEPROM_SIZE) // the last block. Does nothing without a flash: the tool then calls PQT_WriteBufferDone()
         vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer);
     const Status status = length == block ? STATUS_OK : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);

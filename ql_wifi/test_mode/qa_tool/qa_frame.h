@@ -52,8 +52,8 @@ class QaCall {
     void put_word(u32 value);
     void put_halfword(u16 value);
     void put_bytes(const void *from, u32 count);
-    // Extends the reply by bytes that are already in reply_space(): the caller has written them there, or they are
-    // still those of the request.
+    // Appends the next bytes of reply_space() to the reply. The caller has written them there, or they still contain
+    // the request, of which the reply began as a copy.
     void extend_reply(u32 count) { reply_used += std::min(count, u32(reply_space().size())); }
     void drop_reply_values() { reply_used = STATUS_SIZE; }
     std::span<u8> reply_space() const { return std::span(reply->Data).subspan(reply_used); }

@@ -13,11 +13,11 @@ constexpr u32 TEXT_SIZE = 64;
 
 // --- steps of a calibration ----------------------------------------------------------------------------------------
 enum : u8 {
-    // STEP::values tells what the step's text contains. Any value other than these constants is a number of hexadecimal
-    // bytes.
-    NUMBER = 0,       // the text is a decimal number: the low byte of the first value behind the action's number
-    CHANNEL = 0xFE,   // the text is the channel, followed by ":1" for 5 GHz
-    RECEPTION = 0xFF, // the text is always "RXFRAME"
+    // Values of STEP::values: what the text for the step's function contains. Any other value is a number of
+    // hexadecimal bytes.
+    NUMBER = 0,       // the tool's first value, as a decimal number from 0 to 255
+    CHANNEL = 0xFE,   // the channel, followed by ":1" for 5 GHz
+    RECEPTION = 0xFF, // always "RXFRAME"
 };
 struct STEP {
     bool (*run)(VSMP_ADAPTER *, char *text);

@@ -201,8 +201,8 @@ Status put_capture_status(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-// Reads the parameters of a capture. source: receives the sender address of the frames that trigger the capture. If the
-// address is 0, any frame triggers it.
+// Reads the parameters of a capture. *source is set to the address whose frames trigger the capture. Zeros: frames of
+// any sender trigger the capture.
 ICAP_PARAM read_capture_request(QaCall &qa, u8 *source)
 {
     constexpr u32 has_address = 1u << 16;

@@ -36,7 +36,8 @@ int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
     band.TxLength = qa.read_halfword();
     ate.ToolTxStart = 1;
     const Status status = QL_ATEStartTx(pAd, qa.band);
-    // ToolTxStart is always 1 here: PQT_StopTx() clears it, but the RTNL lock lets only one command run at a time
+    // ToolTxStart is always 1 here: only PQT_StopTx() clears it, and can't run now, because this command holds the RTNL
+    // lock
     if (status == STATUS_OK && ate.ToolTxStart)
         ate.ToolTxRuns = 1;
     return status;

@@ -16,7 +16,8 @@ enum SOURCE : u8 { // where a word of the report comes from; "number" is REPORT_
     IN_BAND,
     WIDE_BAND, // IN_BAND and WIDE_BAND: in-band and wide-band RSSI of path "number"
 };
-// Bits of a chip counter that a word of the report contains. BYTE_*: the byte is the RSSI of REPORT_WORD::path.
+// Part of a chip counter that a word of the report shows. BYTE_*: one byte, which is the RSSI of the path
+// REPORT_WORD::path.
 enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 };
 
 struct REPORT_WORD {

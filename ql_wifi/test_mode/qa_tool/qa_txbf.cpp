@@ -55,7 +55,8 @@ int request_bf_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, bool (*ask)(VS
     report.Subcarrier = subcarrier;
     report.Awaited = kind;
     if (ask(pAd, text))
-        // A late capture status also completes CmdDone, and the wait then continues.
+        // A late report on a spectrum capture also completes CmdDone. The wait for the beamforming report then
+        // continues.
         while (!report.Arrived && wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
             ;
     report.Awaited = 0;

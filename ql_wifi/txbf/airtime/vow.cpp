@@ -184,9 +184,8 @@ Status vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
-// Sends to the firmware how received frames are assigned to a WMM set. idx: a BSS or an own MAC address. choice: the
-// WMM set of this BSS, or the selection rule of this address. offset: position of idx in the record; choice is in the
-// next byte.
+// Tells the firmware which WMM set received frames belong to. idx and choice: a BSS and its WMM set, or an own MAC
+// address and its selection rule. offset: position of these two bytes in the record.
 static Status send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
 {
     VOW_RX_AT_CTRL_T record{.field = 2, .sub_item = subcmd};
@@ -303,9 +302,9 @@ Status vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
 // --- start of the card ----------------------------------------------------------------------------------------------
 namespace {
 
-// Sends the airtime settings at the start of the card, and waits for the answer to each command. These are about 450
-// commands if airtime control is on. A command that fails is sent a second time, because some commands set the limits
-// of guest networks. After two commands without an answer, no more commands are sent.
+// Sends the airtime settings at the start of the card: about 450 commands if airtime control is on. Waits for the
+// answer to each command, and sends a failed command a second time, since it may set the limits of a guest network.
+// After two commands without an answer, sends no more commands.
 class InitCommands {
   public:
     explicit InitCommands(VSMP_ADAPTER *adapter) : pAd(adapter), unanswered_max(unanswered() + 2) {}
@@ -444,8 +443,8 @@ void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
     vow_set_client(pAd, group, wdev->tr_tb_idx);
 }
 
-// Calculates the longest time that a station waits before its first attempt to send, for each access category of a WMM
-// set, from the EDCA parameters that the BSS announces. Sends these times to the firmware.
+// Sends to the firmware the longest time that a station waits before its first attempt to send, for each access
+// category of a WMM set. The times follow from the EDCA parameters that the BSS announces.
 void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
 {
     constexpr u32 place[WMM_QUE_NUM] = {1, 0, 2, 3}; // indexes of BK, BE, VI and VO in Cwmin and Aifsn

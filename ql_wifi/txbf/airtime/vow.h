@@ -86,8 +86,8 @@ bool vow_get_rx_time_counter(VSMP_ADAPTER *, u8 target, u8 band, u32 *time);
 // --- card, BSSs and stations -----------------------------------------------------------------------------------------
 void vow_init(VSMP_ADAPTER *);
 void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
-// Switches the display of airtime counters off and clears its sums. While the card closes, also clears the WATF lists
-// if WATF is on. Called when the BSSs of a band stop, also for a restart.
+// Switches the display of airtime counters off and clears its sums. Called whenever the BSSs of a band stop. If the
+// card closes and WATF is on, also clears the WATF lists.
 void vow_reset(VSMP_ADAPTER *);
 void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
 void vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
@@ -102,6 +102,6 @@ void vow_display_info_periodic(VSMP_ADAPTER *); // prints airtime counters if "v
 
 // --- weighted airtime fairness (WATF) --------------------------------------------------------------------------------
 bool vow_watf_is_enabled(VSMP_ADAPTER *);
-// Sets a station's quantum for all access categories in the driver's settings: the quantum of the WATF level whose list
-// contains the address, or that of level 0 if no list contains it. Does nothing if WATF is off. Sends no command.
+// Sets a station's quantum in the driver's settings to the quantum of its WATF level, for all access categories. A
+// station that is in no list has level 0. Does nothing if WATF is off. Sends no command.
 void set_vow_watf_sta_dwrr(VSMP_ADAPTER *, const u8 *addr, u8 wcid);

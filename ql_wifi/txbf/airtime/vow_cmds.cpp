@@ -27,7 +27,7 @@ constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE, CATEGORY = 
 constexpr u32 ANY = 0x80000000, WORD = 0x10000;
 
 struct VOW_ROW {
-    // Name of the handler: "set_" and the keyword. If the keyword differs from this, the field "keyword" contains it.
+    // Name of the handler. The command's keyword is this name without "set_", unless `keyword` is set.
     const char *name;
     // Limits of the numbers in the command's text. Each number must be lower than its limit. 0: the text has no such
     // number
