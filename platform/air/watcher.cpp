@@ -29,7 +29,7 @@ void Watcher::checkBeacon(const Frame &frame)
     const bool keeps = !frame.tuned || frame.tuned.coversWidth(promised);
     u32 &broken = wrong_width_beacons[frame.address(2)];
     broken = keeps ? 0 : broken + 1;
-    if (broken > 1) // one such beacon may be sent between the command that tunes the radio and the new beacon
+    if (broken > 1) // the first beacon after the radio was tuned may still announce the old width
         reportViolation(frame,
                         "its beacon promises " + formatWidth(promised) + ", its radio has " + formatWidth(frame.tuned));
 }
@@ -60,13 +60,14 @@ void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> 
             continue;
         if (!listener->supportsRate(frame.rate, frame.channel))
             reportViolation(frame, "at a rate that its receiver does not know, " + formatRate(frame.rate));
-        // For a group frame, dozing stations don't count. They may have missed a deauthentication, and still regard
-        // themselves as associated.
+        // A group frame that only dozing stations expect may be sent where nobody listens: these stations may have
+        // missed a deauthentication, and still regard themselves as associated.
         anybody |= !link.dozes || !frame.isGroupFrame();
         listened_to |= listener->isTunedTo(frame.channel);
         if (frame.isGroupFrame())
             continue;
-        // False: the sender has no entry for the station, and so has neither its keys nor its power save state.
+        // False: the sender has no entry for the station, so it knows neither the station's keys nor its power save
+        // state.
         const bool known = !hasNotAssociatedReason(frame);
         if (!link.awake && known)
             reportViolation(frame, "it dozes");
@@ -75,7 +76,8 @@ void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> 
             reportViolation(frame, "in clear on a protected link");
         const bool robust =
             frame.kind() == DEAUTHENTICATION || frame.kind() == DISASSOCIATION || frame.kind() == ACTION;
-        // A sender that has not used the key yet may not have received the last message of the handshake.
+        // A frame in clear is accepted until the sender has used the key. Before that, the sender may not have received
+        // the last message of the handshake.
         if (link.protects_management && robust && !frame.key && known && numbers.contains({from, link.key.bytes}))
             reportViolation(frame, "a management frame in clear, though both sides protect them");
     }

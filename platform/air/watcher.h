@@ -15,7 +15,7 @@ class Listener;
 struct Link {
     bool joined = false;
     bool awake = true;  // the listener receives unicast frames now
-    bool dozes = false; // the listener is in power save mode, and may miss group frames
+    bool dozes = false; // the listener is in power save mode. It may miss group frames, even if it is awake now
     Key key{};          // pairwise key; Cipher::None: data is not encrypted
     bool protects_management = false;
 };

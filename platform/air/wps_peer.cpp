@@ -66,8 +66,7 @@ constexpr u8 IDENTITY = 1, EXPANDED = 254;
 constexpr u8 MORE = 1, WITH_LENGTH = 2;
 constexpr std::array<u8, 7> SIMPLE_SETUP{0x00, 0x37, 0x2A, 0, 0, 0, 1};
 constexpr u16 WRONG_CHECK = 2, WRONG_PASSWORD = 18;
-constexpr std::size_t AUTHENTICATOR_SIZE =
-    12; // length of the attribute that ends a message or its settings: the authenticator
+constexpr std::size_t AUTHENTICATOR_SIZE = 12; // whole attribute at the end of a message or of its settings
 
 u8 wpsMessageNumber(u8 type) { return type == M2D ? u8{2} : type < M3 ? u8(type - 3) : u8(type - 4); }
 
@@ -104,7 +103,7 @@ Bytes concatenate(std::initializer_list<std::span<const u8>> pieces)
     return all;
 }
 
-// Returns base ^ exponent modulo the 1536-bit prime of RFC 3526, for Diffie-Hellman.
+// Returns base ^ exponent modulo the 1536-bit prime that WPS uses for Diffie-Hellman.
 Bytes modularPower(std::span<const u8> base, std::span<const u8> exponent)
 {
     BN_CTX *const context = BN_CTX_new();
@@ -168,7 +167,7 @@ void addCredential(Bytes &to, const Credential &it)
 WpsPeer::WpsPeer(Role its_role, Place its_place, std::string its_pin, Credential its_credential)
     : role(its_role), place(its_place), pin(std::move(its_pin)), gives(std::move(its_credential))
 {
-    static u32 born = 0; // each peer has other random numbers, but the same ones in each run of the program
+    static u32 born = 0; // random numbers differ between peers, but not between runs of the program
     dice.seed(++born);
 }
 
@@ -623,8 +622,7 @@ std::optional<Credential> joinByWps(Station &station, const std::string &ssid, c
         station.leave();
     station.supplicant = got.key.empty() ? nullptr : std::make_unique<Passphrase>(got.key);
 
-    // An access point that had no key of its own before WPS restarts with a new one. So the station tries several
-    // times.
+    // An access point without a key creates one during WPS, and then restarts. So the station tries several times.
     constexpr u32 attempts = 10, pause_us = 1'000'000;
     for (u32 i = 0; i < attempts && !station.join(got.ssid); i++)
         kern::kernel().run(pause_us);

@@ -23,7 +23,7 @@ struct Credential {
 class WpsPeer {
   public:
     enum class Role : u8 { Enrollee, Registrar };
-    // An access point sends EAP requests, and a station sends EAP responses.
+    // Where the peer runs. In an access point, it sends EAP requests. In a station, it sends EAP responses.
     enum class Place : u8 { Station, AccessPoint };
 
     WpsPeer(Role, Place, std::string its_pin = "", Credential = {});
@@ -49,8 +49,9 @@ class WpsPeer {
 
     Bytes startExchange();                   // resets the exchange, and returns the EAPOL-Start of a station
     Bytes answer(std::span<const u8> eapol); // returns the answer to an EAPOL frame, or nothing
-    // Returns an EAPOL frame with any message, by its type in the standard. Its authenticator also covers "heard", a
-    // message of the other peer. Before M1 or M2 of this peer, keys and nonces are zeros.
+    // Returns an EAPOL frame with a WPS message in any state of the exchange. type: value of the Message Type
+    // attribute, 4 for M1. The authenticator also covers "heard", a message of the other peer. Keys and nonces that are
+    // not known yet are zeros.
     Bytes forgeMessage(u8 type, const Bytes &heard);
 
     // Numbers of the received messages: 1 to 8 for M1 to M8, 9 WSC_ACK, 10 WSC_NACK, 11 WSC_Done.

@@ -10,7 +10,7 @@ namespace chip {
 
 namespace {
 
-constexpr u32 PEER_IS_AP = 0x10002; // connection type of a root access point in the record of a client link's peer
+constexpr u32 PEER_IS_AP = 0x10002; // connection type in a station record: the peer is a root access point
 constexpr std::size_t INTEGRITY_KEY = 16;
 
 // Decodes the rate in word 6 of a TX descriptor.
@@ -31,8 +31,8 @@ air::Rate decodeRateWord(u32 word)
     return rate;
 }
 
-// Returns the key for the frame. Management frames with a MIC only are protected by a second key, which follows the
-// CCMP key in the same entry.
+// Returns the key for the frame. Frames that have only a MIC (BIP) use a second key, which follows the CCMP key in the
+// same entry.
 air::Key keyOf(const Sent &sent)
 {
     const auto begin = sent.key.bytes.begin();
@@ -53,8 +53,8 @@ u64 bipPacketNumberIn(const air::Bytes &frame)
 
 } // namespace
 
-// Joins the medium. When the host reads the register with the busy time of a band's channel, the result includes the
-// time for which other devices have occupied this channel (Medium::busy) since the last read.
+// Joins the medium. When the host then reads how long a band's channel was busy, the time includes the share that other
+// devices occupy (Medium::busy).
 Antenna::Antenna(Chip &its_chip, air::Medium &its_medium) : chip(its_chip), medium(its_medium)
 {
     constexpr u32 busy_us = 0x24848, next_band = 0x200;

@@ -29,8 +29,9 @@ struct Asked {
     struct Peer {
         u32 connection_type;
         u8 state;             // 0: disconnected, 1: connected, 2: connected, and the port is open
-        bool has_ht, has_vht; // true: the record has the station's HT or VHT capabilities
-        // element 1 of the record. HT and VHT rates are only kept if the record already has these capabilities
+        bool has_ht, has_vht; // true: the host has sent the station's HT or VHT capabilities
+        // rates from element 1 of the station record. HT and VHT rates are dropped unless the host has already sent
+        // these capabilities
         Block rates;
         Key key;                                      // key that was installed last, unless the host has removed it
         std::array<u8, 8> sent_ba, received_ba;       // block-ack window of each TID; 0: no session
@@ -41,7 +42,8 @@ struct Asked {
     };
     std::array<Peer, 128> stations;
 
-    // A beacon that the firmware sends periodically. The index in "beacons" is the own-MAC.
+    // A beacon that the firmware sends periodically. The index in "beacons" is the BSS's own-MAC, an index in
+    // State::own_macs.
     struct Beacon {
         bool enabled;
         u8 band;
@@ -104,8 +106,8 @@ struct Asked {
 
     std::map<u8, Block> test_functions; // newest parameters of each test mode function
     Block thermal;                      // temperature levels of the thermal protection
-    // byte 1 of the newest transmit power command (0x58), by action and band. Actions 0 to 2 are stored for the band in
-    // the command, and other actions for band 0. Actions 3, 7 and 11 are not stored here
+    // byte 1 of the newest transmit power command (0x58), by action and band. Actions above 2 are stored for band 0.
+    // Actions 3, 7 and 11 are not stored here
     std::map<std::pair<u8, u8>, u8> power;
     std::map<std::pair<u8, u32>, Block> airtime; // newest airtime records, by extended id and first word of the command
     // Stations in each multicast group, by the group's address and BSS. 255 instead of a station: the host has created
@@ -114,9 +116,9 @@ struct Asked {
     bool suggests_block_ack; // true: the firmware suggests block-ack sessions for stations to which the chip sends data
     u64 block_ack_suggestion_interval_us;
 
-    // Beamforming profiles. The first part of the key is the action that wrote the profile, or 0xFF for a station's
-    // record. The second part is the number of the profile, calibration group or station. Action 8 writes the data of
-    // one subcarrier, whose number is in the second part from bit 8 on.
+    // Beamforming profiles, by action and number. The action is the one that wrote the profile, or 0xFF for a station's
+    // record. The number is that of a profile, calibration group or station. For action 8, bits 8 and above contain the
+    // number of a subcarrier.
     std::map<std::pair<u8, u32>, Block> profiles;
     // Newest parameters of MU-MIMO and its rate adaptation, by extended id and request. A test can store the response
     // to a query here, under the number of the query.

@@ -34,7 +34,7 @@ void Beacons::restartSchedule()
     fw.chip.data->scheduleSending(); // without a beacon, group frames don't wait for a DTIM and can be sent now
 }
 
-// Schedules the next beacon. All beacons are sent at multiples of their interval on one clock, so beacons with equal
+// Schedules the next beacon. A beacon is due when the clock is a multiple of its interval, so beacons with equal
 // intervals are sent together.
 void Beacons::scheduleNextBeacon()
 {
@@ -76,9 +76,8 @@ u32 Beacons::groupEntryOf(std::size_t own_mac) const
     return WTBL_ENTRIES;
 }
 
-// Returns the end of a TIM element: the bitmap control byte, and the used part of the bitmap, which has a bit for each
-// AID with buffered frames. The control byte contains the offset of this part, and in bit 0 whether group frames follow
-// the beacon.
+// Returns the end of a TIM element: the bitmap control byte, and the bitmap of the AIDs with buffered frames, without
+// the unused bytes at its ends. Bit 0 of the control byte is set if group frames follow the beacon.
 Block Beacons::buildTim(std::size_t own_mac, bool dtim) const
 {
     std::array<u8, 252> map{};

@@ -98,14 +98,13 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
 struct Request {
     u32 id;
     std::size_t length; // bytes of the command behind the first word
-    // bytes of the response, which begins with the word "event"; 0: the response is only a generic result
+    // bytes of the response, including the word "event" at its start; 0: the response is only a generic result
     std::size_t answer = 0;
     u32 event = 0;
-    // The response contains the newest parameters that the host has sent with the request of this id. If the id is that
-    // of the query itself, the parameters come from a test. 0xFFFFFFFF: no request sets the parameters, so their bytes
-    // are undefined.
+    // Id of the request that sets the values in this response. If it is the id of this query, a test has set them.
+    // 0xFFFFFFFF: the values are undefined.
     u32 set_by = 0xFFFFFFFF;
-    bool is_word = false; // true: the response has a value of four bytes, which was set with fewer bytes
+    bool is_word = false; // true: the value is set with two bytes, and returned with four
 };
 constexpr Request kMultiUser[] = {
     {0, 1},

@@ -26,7 +26,7 @@ Block makeCalibrationData(std::size_t length, u32 seed)
 
 Reply transferChannelCalibration(Firmware &fw, const Command &command)
 {
-    // kByItself is the offset of a byte that is 1 if the chip shall calibrate instead of using the host's data
+    // kByItself: offset of a byte. 1: the chip calibrates itself, otherwise it uses the host's data
     constexpr u8 kToChip = 1, kByItself = 9;
     const u16 frequency = command.half(4);
     const View data = command.payload.from(12);

@@ -401,7 +401,7 @@ void Chip::scheduleOwnershipReturn()
         word(OWNERSHIP) &= ~1u;
         if (settings.silent_ownership)
             return;
-        word(MCU_STATUS) = 1; // no other bit is set: the host would read it as a step of an error recovery
+        word(MCU_STATUS) = 1; // the other bits are 0, since they report steps of an error recovery
         raiseInterruptSources(MCU_SOURCE);
     });
 }

@@ -101,9 +101,8 @@ class Chip final : public kern::Card {
     // sets bits of the interrupt source register. Only sources with a 1 in the mask register raise an interrupt
     void raiseInterruptSources(u32 sources);
 
-    // Writes one buffer to the host. Buffers of a ring arrive in order. If the buffer can't be written now, for example
-    // because no slot is free, a buffer with must_arrive (an event or a report) waits. A buffer without must_arrive (a
-    // received frame) is dropped and counted.
+    // Writes one buffer to the host. Buffers of a ring arrive in order. If the buffer can't be written now, an event or
+    // a report (must_arrive) waits. A received frame is dropped and counted.
     void sendToHost(Up ring, std::span<const u8> buffer, bool must_arrive);
     bool readHostMemory(u32 bus_address, std::span<u8>);
 

@@ -25,7 +25,8 @@ void setMaskedBits(u8 *p, u32 mask, u32 value) { put32(p, (get32(p) & ~mask) | (
 constexpr u8 NOISE = 0xA5;
 
 constexpr u32 TOKENS = 4096, TOKENS_PER_EVENT = 64, TOKEN_WAIT_US = 1000;
-// lengths of the TX descriptor and the TXP, and the longest part of the frame that follows them in the same packet
+// length of the TX descriptor, and of the TXP, the record behind it. At most FRONT bytes of the frame follow them in
+// the same packet
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72;
 constexpr u32 NOBODY = 255;
 constexpr u32 SELECTED_QUEUE = 0x81B0, FRAME_MEMORY = 0xA0000000;
@@ -37,7 +38,7 @@ constexpr u32 REPORT_HEAD = 0xE01FFFFF; // defined bits in the first word of a r
 
 // How a station in power save gets a buffered frame: it sends a PS-Poll, or it begins a U-APSD service period.
 enum Way : u8 { BY_POLL, BY_PERIOD };
-// access category of each user priority, numbered as in the host's bit maps: BE, BK, VI, VO
+// access category of each user priority, as the host's U-APSD settings number it: BE 0, BK 1, VI 2, VO 3
 constexpr u8 U_APSD_CATEGORY[8] = {0, 1, 1, 0, 2, 2, 3, 3};
 constexpr u8 VOICE = 3, ALL_CATEGORIES = 0xF;
 struct Sleeper {
@@ -64,8 +65,7 @@ u32 bits(u32 word, u32 lowest, u32 count) { return word >> lowest & ((1u << coun
 // True: received frames of this type stay in 802.11 form. The types are EAPOL, WAPI and TDLS.
 bool keepsItsHeader(u32 ether_type) { return ether_type == 0x888E || ether_type == 0x88B4 || ether_type == 0x890D; }
 
-// Returns the user priority of an 802.3 frame, from its VLAN tag or IP header. CATEGORY has the access category of each
-// priority: BK 0, BE 1, VI 2, VO 3.
+// Returns the user priority of an 802.3 frame, from its VLAN tag or IP header.
 u8 priorityOf(std::span<const u8> frame)
 {
     if (frame.size() < 16)
@@ -79,7 +79,7 @@ u8 priorityOf(std::span<const u8> frame)
         return frame[14] >> 1 & 7;
     return 0;
 }
-constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
+constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3}; // access category of each user priority: BK 0, BE 1, VI 2, VO 3
 
 // airtimeAtRate() and airtime() return the airtime of a frame in µs. htOrVhtRate() returns a rate. Rates are in units
 // of 100 kbit/s. The MCS is counted within one stream, from 0 to 9.
@@ -220,9 +220,9 @@ struct DataPath::Impl {
             kern::schedule_event_in(air, out.air_us);
     }
 
-    // Returns the WTBL entry with the peer's address, or NOBODY. Several interfaces of ours may have an entry for the
-    // same peer. The entry of a connected peer is preferred: before the association, the peer's record still names the
-    // BSS of the station that used the entry last.
+    // Returns the WTBL entry with the peer's address, or NOBODY. Several of our interfaces may have an entry for the
+    // same peer. An entry that is not connected is the last choice, since its BSS may still be that of an earlier
+    // station.
     u8 stationAt(const u8 *address, u32 bss, u32 own_mac = NO_OWN_MAC)
     {
         const auto &stations = chip.state.stations;
@@ -245,7 +245,7 @@ struct DataPath::Impl {
     }
 
     // Returns the WTBL entry with the key for group frames of a root access point. This entry has the access point's
-    // address, but the own-MAC 14, which is no interface of ours.
+    // address, and the own-MAC 14, which no interface uses.
     u8 findGroupEntry(const u8 *address)
     {
         constexpr u32 FOR_GROUPS = 14;
@@ -287,8 +287,8 @@ struct DataPath::Impl {
         const u32 tid = frame.flags & 1 ? bits(frame.txd[1], 21, 3) : priorityOf({frame.front, frame.front_length});
         return OF_STATION | u32(CATEGORY[tid]) << 8 | frame.sleeper;
     }
-    // returns a register with one bit for each of 32 stations, which is set if the station's queue is empty. Each
-    // access category has four such registers
+    // returns a register with a bit for each of 32 stations: 1 if the station's queue is empty. Each access category
+    // has four of these registers
     u32 readEmptyStationQueues(u32 stored, u32 word) const
     {
         for (const Held &frame : held)
@@ -311,11 +311,11 @@ struct DataPath::Impl {
             stored += queueOf(frame) == (OF_STATION | GROUP_QUEUE[band] << 8);
         return stored;
     }
-    // Returns a value for the queue that the host has selected, or "stored" if the queue is empty. With "counts", this
-    // is the number of frames in the queue. Without "counts", it is the number of the last frame (upper half) and of
-    // the first frame (lower half). Tokens serve as frame numbers.
-    // Without "counts", also copies the descriptor of the first frame to the address where the host reads it. The
-    // descriptor of frame number 0 is not copied, because its address is that of registers.
+    // Reads a register for the queue that the host has selected. counts: the number of frames in the queue. Otherwise:
+    // the tokens of its last frame (upper half) and of its first frame (lower half). Returns "stored" if the queue is
+    // empty.
+    // The second register also makes the descriptor of the first frame readable at FRAME_MEMORY. This excludes token 0,
+    // because its address is that of registers.
     u32 readSelectedQueue(u32 stored, bool counts)
     {
         const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;
@@ -405,8 +405,8 @@ struct DataPath::Impl {
         return --its.waiting[frame.way] > 0;
     }
 
-    // Evaluates a frame of the station for its power save state: the power management bit, a PS-Poll or a U-APSD
-    // trigger. Releases the buffered frames that the station may get now.
+    // Updates the power save state of a station from a frame that it has sent. Releases buffered frames if the station
+    // wakes up or sends a PS-Poll or a U-APSD trigger.
     void updatePowerSave(u32 station, std::span<const u8> frame, u32 tid)
     {
         const Asked::Peer &peer = chip.firmware->asked.stations[station];
@@ -463,8 +463,8 @@ struct DataPath::Impl {
         return frame.flags & MANAGEMENT || (!(frame.flags & 1) && getNet16(frame.front + 12) == EAPOL);
     }
 
-    // Transmits the frames that may leave, at most max_frames_at_once, in the order of their arrival. Management and
-    // EAPOL frames are first. A frame behind a closed transmit gate does not delay others.
+    // Transmits at most max_frames_at_once of the frames that may leave: first management and EAPOL frames, then all
+    // others, both in the order of arrival. A frame behind a closed transmit gate does not delay others.
     void sendHeldFrames()
     {
         const u32 born = life;
@@ -643,8 +643,7 @@ struct DataPath::Impl {
     }
 
     // Reports a violation if the host's primary channel register differs from the band's channel. The host writes this
-    // register after the firmware's channel switch. Frames that were held back during an off-channel period are sent
-    // before this write, so nothing is reported within 10 ms of the switch.
+    // register a short time after the firmware's channel switch, so nothing is reported in the first 10 ms.
     void reportWrongChannel(u32 band)
     {
         constexpr u64 soon = 10'000; // µs
@@ -742,7 +741,7 @@ struct DataPath::Impl {
     enum Part : u32 { LAST = 1, MIDDLE, FIRST }; // position of a subframe in its A-MSDU. A single subframe is FIRST
     struct Heard {
         u32 station = NOBODY, own_mac = NO_OWN_MAC;
-        u32 key_at = NOBODY; // WTBL entry with the frame's key: that of the sender, or of its group frames
+        u32 key_at = NOBODY; // WTBL entry with the frame's key. A root access point has a second entry for group frames
         u32 header_length = 0, tid = 0, part = 0; // part: a Part, or 0 outside an A-MSDU
         u32 flags = 0;                            // bits for word 2 of the RX descriptor
         bool sealed = false, ht_control = false;
@@ -815,8 +814,8 @@ struct DataPath::Impl {
             chip.sendToHost(Up::Rx0, report, true);
     }
 
-    // Returns the RSSI that the chip reports for each receive chain. If the band uses only some chains, their values
-    // are stored either at the indexes of these chains or from index 0 on. All other elements are 17 or -110, which
+    // Returns the RSSI that the chip reports for each receive chain. The values of the chains that the band uses are
+    // stored at their own indexes or, at random, without gaps from index 0 on. All other elements are 17 or -110, which
     // hosts must not take for a signal. In test mode, the chip measures all chains.
     std::array<s8, 4> reportedSignal(const Radio &radio) const
     {
@@ -897,8 +896,8 @@ struct DataPath::Impl {
         u8 header[HEADER_BYTES];
         std::fill_n(header, sizeof header, NOISE);
         std::copy_n(frame.begin(), 2, header);
-        // Only a frame with four addresses needs its transmitter here: in other frames, the transmitter is the source
-        // of the 802.3 frame, or the access point.
+        // The host gets the transmitter's address only for a frame with four addresses. In other frames, the
+        // transmitter is the source of the 802.3 frame, or the access point.
         if (to_ds && from_ds)
             std::copy_n(frame.begin() + 10, 6, header + 2);
         std::copy_n(frame.begin() + 22, 2, header + 8);

@@ -39,9 +39,9 @@ enum class FrameProtection : u8 { None, Cipher, Integrity };
 struct Sent {
     u8 station; // WTBL entry of the receiver; 255: unknown
     u8 band;
-    u8 queue;      // 4 * WMM set + access category (BK 0, BE 1, VI 2, VO 3). From 16 on: the queue in the TX descriptor
-    u8 own_mac;    // own-MAC in the TX descriptor
-    u8 bss;        // BSS in the TXP, the record behind the TX descriptor
+    u8 queue;   // 4 * WMM set + access category (BK 0, BE 1, VI 2, VO 3). From 16 on: queues without an access category
+    u8 own_mac; // own-MAC in the TX descriptor
+    u8 bss;     // BSS in the TXP, the record behind the TX descriptor
     bool ethernet; // true: an 802.3 frame, for which the chip builds the 802.11 header
     bool management;
     bool clear; // true: the TXP forbids the encryption of the frame. Only applies to 802.3 frames
@@ -75,11 +75,11 @@ class DataPath {
     // --- stations in power save --------------------------------------------------------------------------
     // The chip buffers frames for stations in power save. A PS-Poll releases one frame. A U-APSD trigger releases
     // frames of the delivery-enabled access categories. When the station wakes up, all its frames leave. Group frames
-    // are buffered while a station of their BSS is in power save, until a DTIM beacon was sent. In the functions below,
-    // the WTBL entry for the BSS's group frames then stands for a station.
+    // are buffered while a station of their BSS is in power save, until a DTIM beacon was sent. The functions below
+    // also accept the WTBL entry for a BSS's group frames.
     //
-    // isSetInTim() is true if the TIM announces frames for the station. Frames of delivery-enabled access categories
-    // count only if all categories are delivery-enabled.
+    // isSetInTim() is true if the TIM announces frames for the station. It announces frames of delivery-enabled access
+    // categories only if all categories are delivery-enabled.
     bool isSetInTim(u32 station) const;
     void releaseBufferedFrames(u32 station);
     // drops the frames that are buffered because the station is in power save. Call it when the station's WTBL entry is
@@ -87,15 +87,16 @@ class DataPath {
     void dropStationFrames(u32 station);
 
     // --- receive path ------------------------------------------------------------------------------------
-    // Receives an 802.11 frame n times, with increasing sequence numbers. The host gets data frames of a known station
-    // as 802.3 frames, and all other frames in 802.11 form. Some data frames of known stations also stay in 802.11
-    // form: null data, later fragments, EAPOL, WAPI and TDLS frames, frames with a wrong key or cipher, and frames of a
-    // station without header translation. Unicast frames to other receivers are dropped, unless a test mode function
-    // permits them.
+    // Receives an 802.11 frame n times, with increasing sequence numbers. Unicast frames to other receivers are
+    // dropped, unless a test mode function permits them.
     //
-    // The padding and the optional groups of the RX descriptor vary from frame to frame. Three values vary, too:
-    // the WTBL index of a sender with two entries, the own-MAC index before the host has sent the BSS record, and the
-    // RSSI of receive chains that the band does not use.
+    // The host gets data frames of a known station as 802.3 frames, and all other frames in 802.11 form. These also
+    // stay in 802.11 form: null data, later fragments, EAPOL, WAPI and TDLS frames, frames with a wrong key or cipher,
+    // and frames of a station without header translation.
+    //
+    // What the hardware does not guarantee varies from frame to frame: padding and optional groups of the RX
+    // descriptor, the RSSI of unused receive chains, the WTBL index of a sender with two entries, and the own-MAC index
+    // before the host has sent the BSS record.
     void receiveFromAir(u32 n, std::span<const u8> frame, const Radio & = {});
     // Passes an 802.3 frame to the host like the data frame of a station, without any check of the sender.
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});

@@ -57,7 +57,7 @@ class Firmware {
     void sendLogText(const std::string &, Core = Core::N9);
     void sendAssertionText(const std::string &); // sends one line of the text that follows a failed assertion
     void reportBeaconLoss(const Address &, u8 reason);
-    // also reports to the host if the temperature crosses a level of the thermal protection
+    // sets the temperature, and sends an event if it crosses a level of the thermal protection
     void changeTemperature(s32 degrees);
     void reportRecalibration(); // reports that the temperature has changed too much for the last calibration
     void reportThroughputBurst(u8 state);
@@ -67,19 +67,18 @@ class Firmware {
     void detectRadar(u8 channel);
     bool hasDetectorOn(u8 channel) const; // true: a running detector covers the channel, and the 5 GHz radio is on
     void reportCacEnd(u8 detector);       // reports that the CAC (channel availability check) has ended without radar
-    // Suggests a block-ack session for the station's TID to the host, if the host has enabled such suggestions and the
-    // TID has no session. Suggests it at most once per interval.
+    // Suggests to the host that it starts a block-ack session for the TID. Does nothing if the TID has a session, if
+    // the host has disabled these events, or if the last suggestion was less than an interval ago.
     void suggestBlockAckIfDue(u8 station, u8 tid);
     void reportPowerTable(std::span<const u8> bands); // reports the power compensation of both bands, 196 bytes each
     void reportQam256Support(u8 station, bool supported);
 
     void setReplyQuirk(u8 cid, u8 ext, const ReplyQuirk &manner) { quirks[id(cid, ext)] = manner; }
     void setReplyQuirk(u8 ext, const ReplyQuirk &manner) { setReplyQuirk(kExtended, ext, manner); }
-    // Drops the response to the n-th command from now on that expects one. 1 is the next such command. Commands that
-    // commands_with_reply leaves out don't count here either.
+    // Drops the response to the n-th command from now on, counted as in commands_with_reply. 1: the next command.
     void dropNthReply(u64 n) { mute_in = n; }
-    // Number of commands so far that expected a response. Of the airtime commands 0x36, 0x4A and 0x4B, only the first
-    // three of each count after a restart of the firmware.
+    // Number of commands so far that expected a response. The airtime commands 0x36, 0x4A and 0x4B are counted only
+    // three times each after a start of the firmware.
     u64 commands_with_reply = 0;
     bool running() const { return rom.running(); }
     static constexpr u16 id(u8 cid, u8 ext) { return static_cast<u16>(cid << 8 | ext); }

@@ -21,8 +21,8 @@ constexpr u8 TX_FREE = 6; // type of a buffer that returns tokens to the host
 constexpr u32 PACKET_LIMIT = 0x8000; // longest packet that fits into the chip's packet memory
 constexpr u32 BURST = 32;            // limit of descriptors that the chip reads from a TX ring without a pause
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
-// Sometimes the chip raises an additional interrupt without work: once for this number of finished descriptors, and
-// with this delay.
+// The chip sometimes raises an interrupt without work: after every DONE_PER_EMPTY_INTERRUPT finished descriptors, with
+// this delay.
 constexpr u32 DONE_PER_EMPTY_INTERRUPT = 1021, EMPTY_INTERRUPT_DELAY_US = 100;
 
 // A DMA descriptor in the host's memory: four little-endian words.
@@ -137,8 +137,8 @@ std::size_t HostDma::waiting(Up ring) const { return up[u32(ring)].waiting.size(
 
 bool HostDma::isTxRingIdle(Down ring) const { return !hasNewDescriptors(down[u32(ring)]); }
 
-// Returns the DMA configuration with its busy bits. A direction is busy while its event is pending, also after the host
-// has switched it off, and while a test has stalled it.
+// Returns the DMA configuration with its busy bits. A direction is busy while its event is pending or a test has
+// stalled it, even if the host has switched this direction off.
 u32 HostDma::readDmaConfig(u32 stored) const
 {
     if (kern::event_pending(tx_event) || chip.settings.tx_stalled)
@@ -210,8 +210,8 @@ void HostDma::processTxRings()
     chip.data->scheduleSending();
 }
 
-// Reads one descriptor. If it ends a packet, passes this packet on. False: the ring was stopped, or the card was
-// removed.
+// Reads one descriptor. If it ends a packet, passes the packet to the data path or the firmware. False: the ring was
+// stopped, or the card was removed.
 bool HostDma::processTxDescriptor(Down kind, TxRing &ring)
 {
     const u32 index = at(ring, RING_DMA), count = at(ring, RING_COUNT);

@@ -35,8 +35,8 @@ struct MacTables {
     // Numbers of transmitted frames since the host last read them. Entry 0 has the sum of all stations.
     std::array<TxCount, WTBL_ENTRIES> tx_counts{};
     TxCount readAndClearTxCount(u32 entry); // clears the numbers of an entry, and returns their previous values
-    // Returns the transmit rate for a station as in word 6 of a TX descriptor: the first rate in its entry, but no
-    // wider than its band is now.
+    // Returns the transmit rate for a station in the format of word 6 of a TX descriptor: the first rate in the
+    // station's entry, with at most the band's current width.
     u32 stationRateWord(u32 entry);
     u32 rateWidthOfBand(u32 band) const; // returns the band's width as rates code it: 80 + 80 MHz count as 160 MHz
     u64 advancePacketNumber(u32 entry);  // returns the packet number for the next frame
@@ -48,7 +48,7 @@ struct MacTables {
     // Counters of a band. The offset is the position in the band's register block, which begins at 0x24800 or 0x24A00.
     // If the host reads a counter, its value is cleared.
     void addToMibCounter(u32 band, u32 offset, u32 amount);
-    void countPreambleAndFrame(u32 band); // counts a received preamble and its frame
+    void countPreambleAndFrame(u32 band);
 
     // True: frames of this queue may be transmitted. queue: 4 * WMM set + access category. Other queues have no gate of
     // their own, only that of their band.
@@ -56,7 +56,7 @@ struct MacTables {
 
     u64 tsf() const; // TSF timer in µs, the same for both bands
 
-    // raises the interrupt that prepares the host for a beacon, through its own status and enable registers
+    // raises the pre-beacon interrupt, which has a status and an enable register of its own
     void raisePreBeaconInterrupt();
 
   private:

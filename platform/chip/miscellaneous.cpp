@@ -23,9 +23,8 @@ Reply checkKeyCommand(Firmware &fw, const Command &command)
     return own(unsetBytes(12).word(0, command.byte(2)).word(4, 0));
 }
 
-// Flag 1 requests how many frames were transmitted to a station since the last such request, and how many of them
-// failed. Flag 4 requests the station's current transmit rate. Station 0 stands for all stations together: their sum is
-// counted separately.
+// Returns transmit statistics of a station. Flag 1 requests the numbers of transmitted and of failed frames since the
+// last request. Flag 4 requests the current transmit rate. Station 0 stands for the sum of all stations.
 Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
 {
     const u32 fields = command.word(0);
@@ -38,7 +37,7 @@ Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
         answer.word(4, sent.frames).word(8, sent.failed);
         answer.word(28, sent.at_band_width).word(32, sent.frames - sent.at_band_width);
     }
-    if (fields & 4) { // the station's current transmit rate
+    if (fields & 4) {
         const u32 rate = fw.chip.mac->stationRateWord(station), code = rate >> 16 & 0xFFF, mode = code >> 6 & 7;
         const bool space_time = code >> 11; // STBC: two antennas transmit one stream
         answer.byte(20, u8(mode)).byte(22, space_time).byte(23, u8(rate >> 30 & 1)).byte(24, u8(rate & 3));

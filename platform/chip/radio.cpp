@@ -92,7 +92,7 @@ Reply setAntennaPath(Firmware &fw, const Command &command)
 }
 
 // --- queues and timing -----------------------------------------------------------------------------------
-// These commands also write some of their settings to MAC registers, where the host can read them.
+// The commands for queues and timing also write settings to MAC registers, where the host can read them.
 
 void updateTxopRegister(Chip &chip, u32 queue, u16 txop) // only WMM sets 0 and 1 have registers
 {
@@ -167,9 +167,9 @@ Reply setBandMacEnabled(Firmware &fw, const Command &command)
 
 // --- assignment of resources to bands --------------------------------------------------------------------
 
-// Own-MACs from 0x20 on belong to repeater clients. There are kRepeaterClients of them, and kRepeaterClientType is
-// their resource type in the assignment to bands. The address table has two entries for each client: its own address,
-// and then the address of its root access point.
+// There are 32 repeater clients, with the own-MACs from 32 on. In the command that assigns resources to bands, their
+// type is kRepeaterClientType. The address table has two entries for each client: its own address, and then the address
+// of its root access point.
 constexpr u8 kRepeaterClients = 32, kRepeaterClientType = 4;
 
 void updateRepeaterAddress(Firmware &fw, u8 proxy)
@@ -355,7 +355,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x47, .length = {8}, .run = setHeaderTranslation},
     {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = setRepeaterAddresses},
     {.ext = 0x49, .length = {528}, .run = updateBeacon},
-    {.ext = 0x4D, .length = {4}}, // notice that the second receive path leaves the band's channel or returns
+    {.ext = 0x4D, .length = {4}}, // the second receive path leaves the band's channel or returns
     {.ext = 0x4E, .length = {76}, .run = setAntennaPath},
     {.ext = 0x70, .length = {4}}, // energy detection (EDCCA)
     {.ext = 0x73, .length = {4}}, // power saving of an access point without stations

@@ -26,8 +26,8 @@ u32 rateCode(const Rate &rate)
     return value | rate.mode << 6 | (space_time - 1) << 9 | rate.stbc << 11;
 }
 
-// Writes the eight transmit rates of a WTBL entry, 12 bits each. The first one is the given rate. With fall_back, each
-// further rate has the next lower MCS, if there is one for the same number of streams. Otherwise all rates are equal.
+// Writes the eight transmit rates of a WTBL entry, 12 bits each. The first one is the given rate. fall_back: each
+// further rate is one MCS lower, down to the lowest MCS with as many streams. Without fall_back, all rates are equal.
 void writeRatesToWtbl(MacTables &mac, u32 station, Rate rate, bool fall_back)
 {
     mac.setWtblField(station, 5, 8, 4, rate.short_gi ? 0xF : 0);

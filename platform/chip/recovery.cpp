@@ -44,8 +44,8 @@ void Recovery::reset()
     chip.dma->setEnginesPaused(false);
 }
 
-// Sends an event to the host. The cause register contains only this event: with bit 0 set, the host would read it as
-// the return of the ownership.
+// Sends an event to the host. No other bit may be set in the cause register: bit 0 would report that the host has the
+// ownership of the chip again.
 void Recovery::notifyHost(Event next)
 {
     event = next;

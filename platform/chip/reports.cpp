@@ -24,9 +24,9 @@ void Firmware::reportBeaconLoss(const Address &own_mac, u8 reason)
     report(kBeaconLost, Block(own_mac).append(Block{reason}));
 }
 
-// The host has set three temperature levels. The model only reports that the temperature has reached a level: the one
-// from which the chip transmits less (reason 0), the one below which it transmits normally again (reason 1), or the one
-// at which it switches its radio off (reason 2).
+// Stores the temperature, and sends an event if it has reached a level that the host has set. A real chip then
+// transmits less (reason 0), transmits normally again (1), or switches its radio off (2). The model only sends the
+// event.
 void Firmware::changeTemperature(s32 degrees)
 {
     const s32 before = temperature;
@@ -50,9 +50,9 @@ void Firmware::reportThroughputBurst(u8 state) { report(kBurst, Block{state}); }
 
 void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
 
-// Returns which running radar detectors and which bands cover the channel. Detector 0 belongs to band 0. Detector 1
-// belongs to band 1 and to the second receive path, which can listen on another channel. If band 0 has 160 or 80 + 80
-// MHz, detector 1 also covers the upper half of its channel.
+// Returns which running radar detectors and which bands cover the channel. Detector 0 listens on band 0. Detector 1
+// listens on band 1, on the channel of the second receive path, and on the upper 80 MHz of band 0 if this band has 160
+// or 80 + 80 MHz.
 Firmware::ChannelListeners Firmware::listenersOn(u8 channel) const
 {
     constexpr u8 WIDTH_80 = 2, WIDTH_160 = 3;

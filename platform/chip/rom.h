@@ -42,7 +42,7 @@ class Rom {
     std::vector<Section> sections;
     bool semaphore_taken = false, patched = false;
     bool n9_runs = false, cr4_runs = false;
-    // bit 3 of the mode of the N9's sections. The mode of the CR4's section must have the same bit
+    // bit 3 of Section::mode in the N9's first section. The CR4's section must have the same bit
     u32 n9_protection = 0;
 };
 

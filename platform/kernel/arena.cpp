@@ -140,8 +140,7 @@ Block *allocate_block(Kind kind, std::size_t size, u32 trailer, Origin origin)
         return nullptr;
     u32 bytes = u32(size + 7) / 8 * 8 + trailer + GAP;
     if (kind == Kind::Coherent)
-        // the bus address of a coherent block is aligned to the block's size, rounded up to a power of two, at least to
-        // a page
+        // a coherent block's bus address is aligned to its size, so the size becomes a power of two, at least a page
         bytes = std::bit_ceil(std::max(bytes, PAGE));
 
     const u32 size_class = size_class_of(bytes), stride = stride_of(size_class);

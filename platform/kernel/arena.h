@@ -1,7 +1,6 @@
 // The memory that cards can reach by DMA: packet data, page fragments and coherent blocks. It is one range of
-// addresses, divided into blocks. The records about the blocks are stored outside this range. The bus address of a
-// pointer and the block around an address are therefore found by arithmetic. Only arena.cpp, memory.cpp, packet.cpp and
-// pci.cpp include this file.
+// addresses, divided into blocks, so a pointer's bus address and its block are found by arithmetic. The records about
+// the blocks are stored outside this range. Only arena.cpp, memory.cpp, packet.cpp and pci.cpp include this file.
 //
 // Under the address sanitizer, an access to a byte of the range is reported unless a caller has allocated the byte.
 #pragma once
@@ -20,10 +19,9 @@ constexpr bool WATCHED = true;
 constexpr bool WATCHED = false;
 #endif
 
-// Where a call into the kernel layer came from, as return addresses: "place" is in the function that made the call,
-// "caller" in the function that called that function. Most calls come through the driver's own wrappers, so "caller"
-// shows which function used the wrapper. Only builds with the address sanitizer record "caller", because they have
-// frame pointers. In other builds, "caller" is null.
+// Return addresses of a call into the kernel layer. "place" is in the function that made the call, which is often a
+// wrapper of the driver. "caller" is in the function that called this wrapper. Without the address sanitizer, "caller"
+// is null, because such builds have no frame pointers.
 struct Origin {
     const void *place, *caller;
 };
@@ -42,8 +40,8 @@ std::string to_text(Origin);
 }
 
 // A list of free items. pop() returns the item that was freed last, because it is probably still in the cache. Under
-// the address sanitizer, pop() returns the item that was freed first, and leaves the last "stay" items in the list. An
-// access after the free then still hits poisoned memory, because the memory was not allocated again.
+// the address sanitizer, freed memory stays unused for long, so that a late access to it is reported: pop() returns the
+// item that was freed first, and leaves at least "stay" items in the list.
 template <class T>
 class FreeList {
   public:
@@ -94,7 +92,7 @@ struct Block {
     u32 usable; // bytes for data: "size", or PACKET_TRAILER less while the fragment is a packet
     u32 users;
     Kind kind;
-    bool wrapped; // true while a packet is built around this fragment
+    bool wrapped; // true while a packet owns this fragment
     Mapping *mappings;
     const PciDev *card; // card that uses the block, if the block is coherent
     Origin allocated, freed;

@@ -34,7 +34,7 @@ struct Files {
     std::string root;
     std::list<OpenFile> open;
     std::list<Image> images;
-    // What the flash holds of the files whose new content is only in memory. The keys are paths on the host machine.
+    // Old contents of files whose new content has not reached the flash yet. The keys are paths on the host machine.
     std::map<std::string, std::string> unsynced;
 } state;
 
@@ -112,7 +112,8 @@ int host_open_flags(u32 flags)
     return host;
 }
 
-// Called before a file is opened for writing.
+// Stores what the flash contains of a file that is about to be opened for writing, for lose_unsynced_writes().
+// is_synced: the writes will reach the flash at once, so the old content is no longer needed.
 void note_flash_content(const std::string &host, bool is_synced)
 {
     if (is_synced) {

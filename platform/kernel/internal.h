@@ -27,9 +27,8 @@ extern const Part user_part;   // user.cpp: has no objects that a module must fr
 // memory still contains a pending timer, a queued tasklet, a held lock, or an object that a thread waits for.
 void check_freed_memory(const void *start, std::size_t size);
 
-// sched: true if a thread runs with bottom halves enabled, and no interrupt handler, softirq or event. A thread that
-// calls the kernel layer from outside (main(), a test) counts as the thread of a user process. No code calls this
-// function.
+// sched: true if the caller is a thread with bottom halves enabled, not an interrupt handler, a softirq or an event.
+// The thread of main() or of a test counts as well. No code calls this function.
 bool in_thread_context();
 
 // sched: sleeps for "us" microseconds of virtual time. Everything that falls due in this time happens.

@@ -57,9 +57,9 @@ std::size_t format(std::span<char> out, const char *text, std::span<const Arg>);
 void log_write(u32 category, int level, const char *text, std::span<const Arg>);
 void dump_stack();
 
-// These functions parse a number as the functions of the same name in the Linux kernel do. Neither accepts a leading
-// blank or "+". Only simple_strtol() accepts one "-". Both stop at the first character that is no digit, and wrap at 32
-// bits. Base 0 accepts the prefixes 0x and 0, and base 16 accepts 0x.
+// Parse a number as the Linux kernel's functions of the same name do. They stop at the first character that is no
+// digit, and wrap at 32 bits. A leading blank or "+" is not accepted, and a "-" only by simple_strtol(). Base 0 accepts
+// the prefixes 0x and 0, and base 16 accepts 0x.
 s32 simple_strtol(const char *, char **end, u32 base);
 u32 simple_strtoul(const char *, char **end, u32 base);
 

@@ -83,8 +83,8 @@ void netdev_unregister_locked(NetDevice *);
 NetDevice *netdev_get_by_name(const char *); // takes a reference, which netdev_put() releases
 void netdev_put(NetDevice *);
 void netdev_close_locked(NetDevice *);
-// Returns the registered device after this one, or the first one for null. Null: the list has ended. The caller holds
-// the network lock or has disabled bottom halves.
+// Returns the registered device that follows "after", or the first one if "after" is null. Returns null at the end of
+// the list. The caller holds the network lock or has disabled bottom halves.
 NetDevice *netdev_next(NetDevice *after);
 
 void carrier_on(NetDevice *);

@@ -308,7 +308,7 @@ Packet *packet_clone(Packet *packet)
     return &clone;
 }
 
-// The copy is linear. If data_len of the original is above 0, its bytes must still be contiguous from "data" on.
+// Copies the "len" bytes from "data" on, whatever the value of data_len is.
 Packet *packet_copy(const Packet *packet, u32 headroom, u32 tailroom)
 {
     const Origin origin = called_from();

@@ -41,7 +41,7 @@ struct Slot final : Bus {
     std::string name;
     Card *card = nullptr;
     const PciDriver *driver = nullptr;
-    u32 bound = 0; // number of this binding. pci_unregister_driver() removes the last bound card first
+    u32 bound = 0; // number of this binding. pci_unregister_driver() removes the cards in reverse order
     u32 enabled = 0;
     u32 command = 0;
     std::string region_owner; // text given to pci_request_regions(); empty: the regions are not claimed
@@ -277,7 +277,7 @@ int pci_enable_device(PciDev *dev)
     return 0;
 }
 
-// Calls are counted. The last call ends the card's DMA. The card's registers stay accessible.
+// Undoes one call of pci_enable_device(). The last call ends the card's DMA, but the card's registers stay accessible.
 void pci_disable_device(PciDev *dev)
 {
     Slot &slot = *dev->slot;

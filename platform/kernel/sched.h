@@ -28,9 +28,8 @@ constexpr u32 msecs_to_ticks(u32 ms) { return (ms + 9) / 10; }
 void udelay(u32 us); // busy wait: the chip, enabled interrupts and softirqs run meanwhile, but no other thread
 void msleep(u32 ms); // sleeps until a tick, as Linux does, and so up to 20 ms longer than "ms"
 
-// Advances the clock by the duration of a register access, and runs the events that fall due. pci.cpp calls this
-// function before the card's own read or write, never inside it. Interrupts that the events raise wait for the next
-// place where interrupts are served.
+// Advances the clock by the duration of a register access, and runs the events that are due. Their interrupts are
+// served later. pci.cpp calls this function before the card's own read or write, never inside it.
 void advance_time_ns(u32 ns);
 
 // --- events outside the CPU: chip, air, tests ----------------------------------------------------------

@@ -65,7 +65,7 @@ constexpr Count kCounts[] = {
     {"module references", &Ledger::module_refs},
 };
 
-// Panics if objects are left of a module that was unloaded, or whose init() has failed.
+// Panics if a module has left objects behind, after it was unloaded or its init() has failed.
 void check_for_leaks(const std::string &module)
 {
     const Ledger now = kernel().ledger();

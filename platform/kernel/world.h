@@ -18,7 +18,7 @@ namespace kern {
 struct Options {
     std::string root;     // folder of the host machine with the board's file system; empty: the board has no files
     u64 seed = 1;         // seed of the random numbers (0: they differ in each run), and of the decisions of "shuffle"
-    bool shuffle = false; // true: interrupts also occur at other places where a real CPU allows them, and in any order
+    bool shuffle = false; // true: interrupts also occur at random places where a real CPU allows them, and in any order
     std::function<void(std::string_view)> console; // receives each piece of the log as it is written
 };
 
@@ -113,7 +113,7 @@ class Kernel {
     void unmapUserMemory(u8 *);
 
     std::vector<WirelessEvent> events; // wireless events since the test has last emptied the list
-    std::vector<LogLine> log;          // complete lines of the kernel log, without the oldest lines of a very long log
+    std::vector<LogLine> log;          // complete lines of the kernel log. At 200,000 lines, the older half is deleted
     bool logged(std::string_view part) const;
     std::size_t countLogged(std::string_view part) const;
 
