@@ -148,7 +148,7 @@ void Wire::handleDhcp(const Host &host, std::span<const u8> message)
     air::add(reply, std::array<u8, 5>{53, 1, u8(type == 1 ? 2 : 5), 54, 4});
     air::add(reply, host.ip);
     air::add(reply, std::array<u8, 12>{51, 4, 0, 0, 14, 16, 1, 4, 255, 255, 255, 0});
-    air::add(reply, std::array<u8, 2>{61, u8(who.size())}); // client identifier, as the client sent it
+    air::add(reply, std::array<u8, 2>{61, u8(who.size())}); // client identifier, returned as RFC 6842 requires
     air::add(reply, who);
     reply.push_back(255);
     const bool to_all = message[flags] & 0x80;

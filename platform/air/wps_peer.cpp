@@ -103,7 +103,7 @@ Bytes concatenate(std::initializer_list<std::span<const u8>> pieces)
     return all;
 }
 
-// Returns base ^ exponent modulo the 1536-bit prime that WPS uses for Diffie-Hellman.
+// Returns base ^ exponent modulo the 1536-bit prime of RFC 3526, for Diffie-Hellman.
 Bytes modularPower(std::span<const u8> base, std::span<const u8> exponent)
 {
     BN_CTX *const context = BN_CTX_new();

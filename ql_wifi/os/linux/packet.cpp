@@ -188,8 +188,8 @@ bool VSMPL2FrameTxAction(VSMP_ADAPTER *pAd, NetDevice *dev, L2SendFunction send,
     return true;
 }
 
-// Layer-2 Update frame: a broadcast with a station's address as source. From this frame, the switches of the network
-// learn at which port the station now is.
+// Layer-2 Update frame (IEEE 802.11F): a broadcast with a station's address as source. From this frame, the switches of
+// the network learn at which port the station now is.
 struct IappL2Update {
     u8 destination[ADDR_LEN], source[ADDR_LEN];
     u8 length[2]; // big-endian

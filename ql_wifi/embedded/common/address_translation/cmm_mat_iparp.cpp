@@ -271,7 +271,7 @@ bool restore_host_mac_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)
     ASSERT_TEXT(client->bValid, "pReptEntry->CliValid == TRUE");
     os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
     // A DHCP server copies the client identifier into its reply. The host refuses a reply that contains another
-    // identifier than its own.
+    // identifier than its own (RFC 6842).
     const std::span<u8> addr = find_mac_in_dhcp_client_id(udp);
     if (!addr.empty() && same_address(addr.data(), client->FakeMac) && !is_zero(client->DhcpId))
         os_move_mem(addr.data(), client->DhcpId, ADDR_LEN);

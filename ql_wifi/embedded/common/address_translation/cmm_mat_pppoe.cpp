@@ -1,5 +1,5 @@
-// Address translation for PPPoE. In the discovery stage, a host is identified by a tag that its peer sends back. After
-// the session confirmation (PADS), the host is identified by the session ID and the peer's MAC address.
+// Address translation for PPPoE (RFC 2516). In the discovery stage, a host is identified by a tag that its peer sends
+// back. After the session confirmation (PADS), the host is identified by the session ID and the peer's MAC address.
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/embedded/common/address_translation/mat_table.h"
 #include "ql_wifi/os/linux/packet.h"

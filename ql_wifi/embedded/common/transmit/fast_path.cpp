@@ -208,9 +208,9 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 // - Group frames of a BSS get a token while the BSS has fewer than 80 of them in the chip. For ARP frames, the limit is
 //   160. A BSS that goes down has to wait until all of them are sent. Frames of multicast streams get no token.
 // - Frames to a station or root access point get a token until the receiver has half as many frames in the chip as
-//   tokens are left. For ARP, EAPOL and IPv4 frames of priority 4 and above, this limit is four times as high. For frames
-//   of at most 300 bytes, it is 64 frames higher, because voice from the internet mostly has no priority. A station that
-//   is alone on the card has no limit.
+//   tokens are left. For ARP, EAPOL and IPv4 frames of priority 4 and above, this limit is four times as high. For
+//   frames of at most 300 bytes, it is 64 frames higher, because voice from the internet mostly has no priority. A
+//   station that is alone on the card has no limit.
 [[gnu::noinline]] static bool exceeds_receiver_token_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
     constexpr u32 group_frames_max = 80, short_frame_max_bytes = 300, extra_short_frames = 64;
