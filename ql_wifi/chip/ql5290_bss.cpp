@@ -1,7 +1,7 @@
 #include "ql_wifi/chip/ql5290_bss.h"
 
-#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/mac_address.h"
 #include "ql_wifi/os/linux/memory.h"
 
 void ql_chip_bcn_parameter_init(VSMP_ADAPTER *pAd)

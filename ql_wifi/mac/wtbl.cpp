@@ -1,9 +1,9 @@
 #include "ql_wifi/mac/wtbl.h"
 
-#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/mac_address.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/hw_field.h"
 

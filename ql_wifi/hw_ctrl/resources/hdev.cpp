@@ -1,7 +1,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
-#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/access/chip_setup.h"
+#include "ql_wifi/hw_ctrl/radio/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_find.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_omac.h"

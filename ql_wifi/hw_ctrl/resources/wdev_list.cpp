@@ -1,6 +1,6 @@
 #include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 
-#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/radio/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/rx_tracking.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/os/linux/mac_address.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/pci.h"

@@ -2,9 +2,9 @@
 // admits.
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
 #include "ql_wifi/embedded/common/commands/request_target.h"
-#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/mac_address.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"

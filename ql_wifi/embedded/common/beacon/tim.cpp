@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/common/beacon/tim.h"
 
 #include "ql_wifi/embedded/common/frames/elements.h"
-#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -10,6 +9,7 @@
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/mac_address.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"

@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
-#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/radio/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/records/private_commands.h"
 

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 
 #include "ql_wifi/embedded/common/channels/channel_tables.h"
-#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/radio/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/capture_sample.h"
 #include "ql_wifi/mcu/cmd_register.h"

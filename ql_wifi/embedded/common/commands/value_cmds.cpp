@@ -4,8 +4,8 @@
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
-#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/radio/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Ethernet headers, and the LLC/SNAP header that contains the EtherType in the body of an 802.11 frame.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/os/linux/mac_address.h"
 
 #include <algorithm>
 #include <span>
@@ -21,17 +21,6 @@ enum : u16 {
     ETHER_PPPOE_SESSION = 0x8864,
     ETHER_EAPOL = 0x888E,
 };
-
-// True: the MAC addresses are the same. The data path compares several addresses for each frame, so this function is
-// inline. It compares in two steps, because the compiler would call a function to compare six bytes.
-inline bool same_address(const u8 *a, const u8 *b)
-{
-    return __builtin_memcmp(a, b, 4) == 0 && __builtin_memcmp(a + 4, b + 4, 2) == 0;
-}
-constexpr u8 BROADCAST_ADDR[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-constexpr u8 ZERO_ADDR[ADDR_LEN] = {}; // means "no address"
-inline bool is_broadcast(const u8 *addr) { return same_address(addr, BROADCAST_ADDR); }
-inline bool is_zero_addr(const u8 *addr) { return same_address(addr, ZERO_ADDR); }
 
 constexpr u8 SNAP_802_1H[6] = {0xAA, 0xAA, 3, 0, 0, 0};
 constexpr u8 SNAP_BRIDGE_TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8};

@@ -1,7 +1,7 @@
 // Private commands "radio_info", which prints the current channel, width and PHY modes of bands and interfaces, and
 // "hw_nat_register", which lists the interfaces with their network devices.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
-#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/radio/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/wdev_list.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"

@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_disconnect.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
-#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/hw_requests/hw_ctrl_req.h"
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
@@ -23,6 +22,7 @@
 #include "ql_wifi/mcu/cmd_cr4.h"
 #include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/mac_address.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/assoc_req.h"
 

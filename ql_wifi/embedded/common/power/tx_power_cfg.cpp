@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 
-#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/radio/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "ql_wifi/mcu/cmd_tx_power.h"

@@ -1,4 +1,4 @@
-#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/radio/wmode.h"
 
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/channel.h"
