@@ -136,10 +136,10 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         are_there &= link.DevCreated;
     }
     ap.ApCliInfInit |= are_there; // if a device is missing, the next open of the card tries again
-    CliLinkMapInit(pAd);
     // Reduces ApCliNum to the devices that exist: a profile that was read later may configure more links.
     while (ap.ApCliNum && !ap.ApCliTab[ap.ApCliNum - 1].DevCreated)
         ap.ApCliNum--;
+    CliLinkMapInit(pAd); // assigns each BSS to one of these devices
 }
 
 // --- removing network devices ---------------------------------------------------------------------------------------
