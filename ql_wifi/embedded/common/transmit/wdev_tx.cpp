@@ -86,11 +86,26 @@ static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, ND
            wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
 }
 
+// Logs why a packet of the network stack is not sent.
+[[gnu::noinline, gnu::cold]] static void log_dropped_packet(const VSMP_ADAPTER *pAd, const WDEV *wdev,
+                                                            const NDIS_PACKET *pkt)
+{
+    const bool is_card_ready = flags_of(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_HALT_IN_PROGRESS) ==
+                                   fVSMP_ADAPTER_MLME_INITIALIZED &&
+                               !IsStopingPdma(&pAd->SerCurStat);
+    const char *why = !is_card_ready                              ? "the card is starting, stopping or recovering"
+                      : wdev->ForbidTx                            ? "the interface may not send"
+                      : is_tx_paused_by_channel_switch(pAd, wdev) ? "the channel is being switched"
+                                                                  : "no associated receiver";
+    LOG(LOG_TX, LOG_INFO, "%s(): frame to %pM is dropped: %s\n", __func__, pkt->data, why);
+}
+
 // Sends or frees a packet from the network stack. True: the caller has to run dequeue_all_tx_queues().
 [[gnu::always_inline]] static inline bool send_or_free_packet(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     u8 wcid = WCID_UNKNOWN;
     if (!find_receiver_if_tx_allowed(pAd, wdev, pkt, &wcid)) {
+        log_dropped_packet(pAd, wdev, pkt);
         VSMPFreeNdisPacket(pAd, pkt);
         return true;
     }
