@@ -152,7 +152,6 @@ void sum_and_show_ampdu_counts(VSMP_ADAPTER *pAd)
     PRINT("total ampdu cnt -> %u, avg ampdu cnt --> %d\n", sums.vow_ampdu_cnt, sums.vow_ampdu_cnt / sums.vow_idx);
     PRINT("total interval -> %u, avg interval --> %d\n", sums.vow_interval, sums.vow_interval / sums.vow_idx);
     sums.vow_interval = sums.vow_ampdu_cnt = 0;
-    sums.vow_idx = 0;
 }
 
 void show_station_queues(VSMP_ADAPTER *pAd)
@@ -210,6 +209,8 @@ void vow_display_info_periodic(VSMP_ADAPTER *pAd)
         sum_and_show_tx_counts(pAd, wcid);
     sum_and_show_bss_bytes(pAd);
     sum_and_show_ampdu_counts(pAd);
+    if (is_average_due(pAd))
+        sums.vow_idx = 0;
     const u32 obss = reg_read(pAd, 0x215B8), other = reg_read(pAd, 0x215B4);
     LOG(LOG_ANY, LOG_ERROR, "nonwifi: %u, obss: %u.\n", other, obss);
     show_station_queues(pAd);
