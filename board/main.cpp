@@ -88,7 +88,10 @@ static bool run_board(BoardOptions options, air::Medium &air, bool log_is_here)
     Shell shell(board.kernel, ql5290_module, air, std::cout, std::cerr);
     shell.prints_driver_log = !log_is_here;
     shell.keywords = driver_keywords;
-    shell.run(std::cin, isatty(STDIN_FILENO));
+    const bool is_terminal = isatty(STDIN_FILENO);
+    if (is_terminal)
+        std::cout << "This is the shell of a simulated router board. \"help\" lists its commands, Ctrl+D ends it.\n";
+    shell.run(std::cin, is_terminal);
     std::cout << std::flush;
     return !board.loaded && !shell.failed();
 }
