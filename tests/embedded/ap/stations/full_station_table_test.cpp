@@ -62,6 +62,18 @@ TEST(FullStationTable, NewStationReplacesForgedStation)
     }
 }
 
+// The camera has been silent for longer than the forged stations, but it has sent data in the protected network.
+TEST(FullStationTable, StationWithPassphraseIsNotReplaced)
+{
+    FullTableTestbed testbed(kGuests);
+    ASSERT_TRUE(testbed.joinWithRetries("camera"));
+    testbed.station("camera").sendMessage(testbed.stack("vn0").address(), "picture");
+    testbed.wait(20'000);
+    testbed.fillStationTable("vn1", kOpenAssocRequest);
+    EXPECT_TRUE(testbed.joinWithRetries("phone"));
+    EXPECT_TRUE(testbed.station("camera").joined());
+}
+
 TEST(FullStationTable, TwoNewStationsReplaceTwoForgedStations)
 {
     FullTableTestbed testbed(kGuests);
