@@ -13,6 +13,8 @@
 #include "ql_wifi/records/private_commands.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
+#include <algorithm>
+
 // --- compatibility with older stations ------------------------------------------------------------------------------
 static bool Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
 {
@@ -48,12 +50,13 @@ static bool Set_PktAggregate_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static bool Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 {
+    constexpr u32 most = 0xFFFFF; // the chip's threshold has 20 bits
     WDEV *wdev = wdev_of_request(pAd);
     if (!*value)
         LOG(LOG_CFG, LOG_ERROR, "Usage:\niwpriv vnN set RTSThreshold=[length]\n");
     if (!*value || !wdev)
         return false;
-    const u32 bytes = u32(parse_number(value));
+    const u32 bytes = std::min(u32(parse_number(value)), most);
     if (set_rts_len_thld_of_band(wdev, bytes) != STATUS_OK)
         return false;
     LOG(LOG_CFG, LOG_OFF, "%s: set wdev%d rts length threshold=%d(0x%x)\n", __func__, wdev->wdev_idx, bytes, bytes);

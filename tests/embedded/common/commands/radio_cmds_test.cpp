@@ -29,6 +29,7 @@ TEST_F(RadioCommands, ValuesAreValidatedBeforeStoring)
         {"FragThreshold=2345", true, 2344, [&] { return wlan_operate_get_frag_thld(wdev); }},
         {"RTSThreshold=500", true, 500, [&] { return wlan_operate_get_rts_len_thld(wdev); }},
         {"RTSThreshold=", false, 500, [&] { return wlan_operate_get_rts_len_thld(wdev); }},
+        {"RTSThreshold=5000000", true, 0xFFFFF, [&] { return wlan_operate_get_rts_len_thld(wdev); }},
         {"TxPower=101", false, 100, [&] { return pAd->CommonCfg.TxPowerPercentage[0]; }},
         {"TxPower=-5", true, -5, [&] { return s32(pAd->CommonCfg.TxPowerPercentage[0]); }},
         {"BGProtection=3", false, 0, [&] { return pAd->CommonCfg.UseBGProtection; }},
