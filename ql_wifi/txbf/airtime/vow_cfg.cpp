@@ -9,12 +9,14 @@
 // --- tokens --------------------------------------------------------------------------------------------------------
 static u32 refill_us(const VSMP_ADAPTER *pAd) { return 1u << (pAd->vow_cfg.refill_period & 7); }
 
+// In the chip, a token for a rate has 16 bits, and a token for airtime has 11 bits. A limit that needs a larger token
+// gets the largest one.
 u16 vow_convert_rate_token(VSMP_ADAPTER *pAd, u8 which, u8 group)
 {
     const VOW_GROUP_CFG &cfg = pAd->vow_bss_cfg[group % VOW_GROUP_NUM];
     const u32 period = refill_us(pAd);
     const u32 rate = which == 1 ? cfg.max_rate : cfg.min_rate;
-    const u16 token = u16(period * rate);
+    const u16 token = u16(std::min(period * rate, 0xFFFFu));
     LOG(LOG_CFG, LOG_TRACE, "%s: period %dus, rate %u, token %u\n", __func__, period, rate, token);
     return token;
 }
@@ -25,7 +27,7 @@ u16 vow_convert_airtime_token(VSMP_ADAPTER *pAd, u8 which, u8 group)
     const VOW_GROUP_CFG &cfg = pAd->vow_bss_cfg[group % VOW_GROUP_NUM];
     const u32 period = refill_us(pAd);
     const u32 ratio = which == 1 ? cfg.max_ratio : cfg.min_ratio;
-    const u16 token = u16(u64(period) * available * ratio * 8 / (u64(available) * 100));
+    const u16 token = u16(std::min<u64>(u64(period) * available * ratio * 8 / (u64(available) * 100), 0x7FF));
     LOG(LOG_CFG, LOG_TRACE, "%s: period %dus, ratio %u, available time %u, token %u\n", __func__, period, ratio,
         available, token);
     return token;

@@ -24,7 +24,9 @@ using Store = void (*)(VSMP_ADAPTER *, s32 *);
 // Sends the setting to the firmware, or writes it to the chip. Null: the command only stores the setting.
 using Send = Status (*)(VSMP_ADAPTER *, Numbers);
 constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE, CATEGORY = WMM_QUE_NUM, SET = WMM_SET_NUM;
-constexpr u32 ANY = 0x80000000, WORD = 0x10000;
+constexpr u32 ANY = 0x80000000, BYTE = 0x100, WORD = 0x10000;
+// Limits of the chip for sizes in KB, for tokens of airtime, and for the exponent of the refill period.
+constexpr u32 SIZE = 0x1000, AIRTIME_TOKEN = 0x800, PERIOD = 8;
 
 struct VOW_ROW {
     // Name of the handler. The command's keyword is this name without "set_", unless `keyword` is set.
@@ -185,25 +187,25 @@ using R = VOW_RX_AT_CFG;
 
 // clang-format off
 constexpr VOW_ROW kRows[] = {
-    {"set_vow_min_rate_token", {GROUP, ANY}, swap_group_field<&G::min_rate_token>,
+    {"set_vow_min_rate_token", {GROUP, WORD}, swap_group_field<&G::min_rate_token>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
-    {"set_vow_max_rate_token", {GROUP, ANY}, swap_group_field<&G::max_rate_token>,
+    {"set_vow_max_rate_token", {GROUP, WORD}, swap_group_field<&G::max_rate_token>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
-    {"set_vow_min_airtime_token", {GROUP, ANY}, swap_group_field<&G::min_airtime_token>,
+    {"set_vow_min_airtime_token", {GROUP, AIRTIME_TOKEN}, swap_group_field<&G::min_airtime_token>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
-    {"set_vow_max_airtime_token", {GROUP, ANY}, swap_group_field<&G::max_airtime_token>,
+    {"set_vow_max_airtime_token", {GROUP, AIRTIME_TOKEN}, swap_group_field<&G::max_airtime_token>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
-    {"set_vow_min_rate_bucket", {GROUP, ANY}, swap_group_field<&G::min_rate_bucket_size>,
+    {"set_vow_min_rate_bucket", {GROUP, SIZE}, swap_group_field<&G::min_rate_bucket_size>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MIN_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
-    {"set_vow_max_rate_bucket", {GROUP, ANY}, swap_group_field<&G::max_rate_bucket_size>,
+    {"set_vow_max_rate_bucket", {GROUP, SIZE}, swap_group_field<&G::max_rate_bucket_size>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MAX_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
-    {"set_vow_min_airtime_bucket", {GROUP, ANY}, swap_group_field<&G::min_airtime_bucket_size>,
+    {"set_vow_min_airtime_bucket", {GROUP, BYTE}, swap_group_field<&G::min_airtime_bucket_size>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MIN_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
-    {"set_vow_max_airtime_bucket", {GROUP, ANY}, swap_group_field<&G::max_airtime_bucket_size>,
+    {"set_vow_max_airtime_bucket", {GROUP, BYTE}, swap_group_field<&G::max_airtime_bucket_size>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MAX_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
-    {"set_vow_max_wait_time", {GROUP, ANY}, swap_group_field<&G::max_wait_time>,
+    {"set_vow_max_wait_time", {GROUP, BYTE}, swap_group_field<&G::max_wait_time>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM>, "<group>-<time> 1.024 ms"},
-    {"set_vow_max_backlog_size", {GROUP, ANY}, swap_group_field<&G::max_backlog_size>,
+    {"set_vow_max_backlog_size", {GROUP, SIZE}, swap_group_field<&G::max_backlog_size>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM>, "<group>-<size> 1K bytes"},
 
     {"set_vow_bw_enable", {ANY}, swap_feature_field<&F::en_bw_ctrl>, send_features, "<0/1> 0:disable, 1:enable"},
@@ -212,20 +214,20 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_txop_switch_bss_en", {ANY}, swap_feature_field<&F::en_txop_no_change_bss>, send_features, "<0/1> 0:disable, 1:enable"},
     {"set_vow_dbdc_search_rule", {ANY, ANY}, swap_dbdc_search_rule, send_features, "<band>-<0/1> 0:WMM AC, 1:WMM set",
      "%s: set %u.\n"},
-    {"set_vow_refill_period", {ANY}, swap_feature_field<&F::refill_period>, send_features, "<n> 2^n us"},
+    {"set_vow_refill_period", {PERIOD}, swap_feature_field<&F::refill_period>, send_features, "<n> 2^n us"},
     {"set_vow_bss_enable", {GROUP, ANY}, swap_bss_enable, send_features, "<group>-<0/1> 0:disable, 1:enable"},
     {"set_vow_airtime_ctrl_en", {GROUP, ANY}, swap_group_field<&G::airtime_ctrl_en>, send_features,
      "<group>-<0/1> 0:disable, 1:enable", nullptr, "%s: set command failed.\n", true, "vow_airtime_control_en"},
     {"set_vow_bw_ctrl_en", {GROUP, ANY}, swap_group_field<&G::rate_ctrl_en>, send_features, "<group>-<0/1> 0:disable, 1:enable",
      nullptr, "%s: set command failed.\n", true, "vow_bw_control_en"},
 
-    {"set_vow_bss_dwrr_quantum", {GROUP, ANY}, swap_group_field<&G::dwrr_quantum>, send_airtime_group_quantum, "<group>-<quantum> 256 us",
+    {"set_vow_bss_dwrr_quantum", {GROUP, BYTE}, swap_group_field<&G::dwrr_quantum>, send_airtime_group_quantum, "<group>-<quantum> 256 us",
      "%s: set group %d, quantum id %u.\n"},
-    {"set_vow_group_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::group_max_wait_time>, send_card_setting<vow_set_group_DWRR_max_time>,
+    {"set_vow_group_dwrr_max_wait_time", {BYTE}, swap_feature_field<&F::group_max_wait_time>, send_card_setting<vow_set_group_DWRR_max_time>,
      "<time> 256 us"},
     {"set_vow_group2band_map", {GROUP, ANY}, swap_group_field<&G::band>, send_airtime_group_band, "<group>-<band>", "%s: group %d, band %u.\n"},
 
-    {"set_vow_sta_dwrr_quantum", {VOW_QUANTUM_NUM, ANY}, swap_quantum, send_station_quantum, "<qid>-<quantum> 256 us",
+    {"set_vow_sta_dwrr_quantum", {VOW_QUANTUM_NUM, BYTE}, swap_quantum, send_station_quantum, "<qid>-<quantum> 256 us",
      "%s: set quantum id %u, val %d.\n"},
     {"set_vow_sta_dwrr_quantum_id", {STATION, CATEGORY, VOW_QUANTUM_NUM}, swap_quantum_id, send_station_quantum_id,
      "<wlanidx>-<ac>-<qid>", "%s: set sta %d, ac %d, quantum id %u.\n"},
@@ -236,20 +238,20 @@ constexpr VOW_ROW kRows[] = {
      "<wlanidx>-<0/1> 1:pause", "%s: sta %d set %u.\n", "", false},
     {"set_vow_sta_psm", {STATION, ANY}, nullptr, set_station_power_save, "<wlanidx>-<0/1> 1:power save", "%s: sta%d psm--> %u.\n",
      "", false},
-    {"set_vow_sta_group", {STATION, ANY}, swap_station_field<&VOW_STA_CFG::group>,
+    {"set_vow_sta_group", {STATION, GROUP}, swap_station_field<&VOW_STA_CFG::group>,
      send_station_setting<ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM>, "<wlanidx>-<group>", "%s: sta %d group %u.\n"},
-    {"set_vow_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::sta_max_wait_time>, send_card_setting<vow_set_sta_DWRR_max_time>,
+    {"set_vow_dwrr_max_wait_time", {BYTE}, swap_feature_field<&F::sta_max_wait_time>, send_card_setting<vow_set_sta_DWRR_max_time>,
      "<time> 256 us"},
     {"set_vow_sta_frr_quantum", {256}, swap_feature_field<&F::vow_sta_frr_quantum>, nullptr, "<quantum> 256 us",
      "%s: set FRR quantum %d.\n"},
 
-    {"set_vow_min_rate", {GROUP, ANY}, swap_group_limit_and_token<&G::min_rate, &G::min_rate_token, vow_convert_rate_token, 0>,
+    {"set_vow_min_rate", {GROUP, WORD}, swap_group_limit_and_token<&G::min_rate, &G::min_rate_token, vow_convert_rate_token, 0>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps", "%s: group %d set rate %u\n"},
-    {"set_vow_max_rate", {GROUP, ANY}, swap_group_limit_and_token<&G::max_rate, &G::max_rate_token, vow_convert_rate_token, 1>,
+    {"set_vow_max_rate", {GROUP, WORD}, swap_group_limit_and_token<&G::max_rate, &G::max_rate_token, vow_convert_rate_token, 1>,
      send_airtime_group_setting<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps"},
-    {"set_vow_min_ratio", {GROUP, ANY}, swap_group_limit_and_token<&G::min_ratio, &G::min_airtime_token, vow_convert_airtime_token, 0>,
+    {"set_vow_min_ratio", {GROUP, BYTE}, swap_group_limit_and_token<&G::min_ratio, &G::min_airtime_token, vow_convert_airtime_token, 0>,
      send_airtime_ratio<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
-    {"set_vow_max_ratio", {GROUP, ANY}, swap_group_limit_and_token<&G::max_ratio, &G::max_airtime_token, vow_convert_airtime_token, 1>,
+    {"set_vow_max_ratio", {GROUP, BYTE}, swap_group_limit_and_token<&G::max_ratio, &G::max_airtime_token, vow_convert_airtime_token, 1>,
      send_airtime_ratio<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
 
     {"set_vow_rx_counter_clr", {ANY}, nullptr, send_rx_airtime_setting<2, VOW_RX_AT_COUNTER_CLR>, "<any>"},
@@ -272,15 +274,15 @@ constexpr VOW_ROW kRows[] = {
 
     {"set_vow_at_est_en", {ANY}, swap_feature_field<&F::at_estimator_en>, send_monitor_setting<vow_set_at_estimator, VOW_AT_EST_ENABLE>,
      "<0/1> 0:disable, 1:enable", "%s: value %u.\n"},
-    {"set_vow_at_mon_period", {ANY}, swap_feature_field<&F::at_monitor_period>,
+    {"set_vow_at_mon_period", {WORD}, swap_feature_field<&F::at_monitor_period>,
      send_monitor_setting<vow_set_at_estimator, VOW_AT_EST_MON_PERIOD>, "<period> ms", "%s: period %u.\n"},
     {"set_vow_bn_en", {ANY}, swap_feature_field<&F::bad_node_en>, send_monitor_setting<vow_set_bad_node, VOW_BN_ENABLE>,
      "<0/1> 0:disable, 1:enable", "%s: value %u.\n"},
-    {"set_vow_bn_mon_period", {ANY}, swap_feature_field<&F::bad_node_monitor_period>, send_monitor_setting<vow_set_bad_node, VOW_BN_MON_PERIOD>,
+    {"set_vow_bn_mon_period", {WORD}, swap_feature_field<&F::bad_node_monitor_period>, send_monitor_setting<vow_set_bad_node, VOW_BN_MON_PERIOD>,
      "<period> ms", "%s: period %u.\n"},
-    {"set_vow_bn_fallback_th", {ANY}, swap_feature_field<&F::bad_node_fallback_th>, send_monitor_setting<vow_set_bad_node, VOW_BN_FALLBACK_TH>,
+    {"set_vow_bn_fallback_th", {BYTE}, swap_feature_field<&F::bad_node_fallback_th>, send_monitor_setting<vow_set_bad_node, VOW_BN_FALLBACK_TH>,
      "<count>", "%s: period %u.\n"},
-    {"set_vow_bn_per_th", {ANY}, swap_feature_field<&F::bad_node_per_th>, send_monitor_setting<vow_set_bad_node, VOW_BN_PER_TH>, "<TX PER>",
+    {"set_vow_bn_per_th", {BYTE}, swap_feature_field<&F::bad_node_per_th>, send_monitor_setting<vow_set_bad_node, VOW_BN_PER_TH>, "<TX PER>",
      "%s: per %u.\n"},
 
     {"set_vow_counter_test", {ANY}, nullptr, send_counter_test_setting<1>, "<0/1> 0:disable, 1:enable", "%s: on = %d\n", "", false},

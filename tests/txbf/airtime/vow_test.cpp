@@ -27,14 +27,16 @@ struct AirtimeTestbed : Testbed {
 
 TEST(AirtimeFairness, InterfaceUpSendsProfileSettingsToFirmware)
 {
-    AirtimeTestbed testbed("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
+    AirtimeTestbed testbed(
+        "WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Group_Max_Ratio=300\nVOW_Sta_VO_DWRR_Quantum=3\n");
     // the driver must repeat the refused command
     testbed.qchip.firmware->setReplyQuirk(FEATURES, {.times = 1, .status = 1});
     ASSERT_EQ(0, testbed.open("vn0"));
     EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, testbed.lastCommand(STATIONS, 0).word(12));
     const chip::View groups = testbed.lastCommand(GROUPS, 0x10);
-    EXPECT_EQ(320u | 30464u << 16, groups.word(16)) << "3000 Mbit/s wrap in 16 bits";
+    EXPECT_EQ(320u | 65535u << 16, groups.word(16)) << "the chip's highest limit is 2047 Mbit/s";
     EXPECT_EQ(16u | 12u << 8 | 1000u << 20, groups.word(20));
+    EXPECT_LE(256u, groups.word(24) >> 8 & 0x7FF) << "300 % are no limit: each period has 256 units of 1/8 us";
     const chip::View features = testbed.lastCommand(FEATURES, 0xF231FFFF);
     EXPECT_EQ(0xFFFF, features.half(20));
     EXPECT_EQ(5u | 3u << 4 | 7u << 12, features.half(22));
@@ -115,6 +117,7 @@ TEST(AirtimeFairness, ValidCommandsAreSentAndInvalidOnesFail)
     } taken[] = {
         {"vow_min_rate=2-100", GROUPS, 1, 12, 3200},
         {"vow_max_ratio=1-50", MODULES, 1 | 3 << 16, 34, 50},
+        {"vow_max_rate=1-3000", GROUPS, 2, 12, 65535},
         {"vow_bw_control_en=1-5", FEATURES, 0xF231FFFF, 28, 2},
         {"vow_dbdc_search_rule=5-0", FEATURES, 0xF231FFFF, 20, 0xFFFF | (5 | 2 << 4 | 7 << 12) << 16},
         {"vow_sta_dwrr_quantum_id=5-3-2", STATIONS, 6, 12, 2},
@@ -125,9 +128,9 @@ TEST(AirtimeFairness, ValidCommandsAreSentAndInvalidOnesFail)
         EXPECT_EQ(0, testbed.set("vn0", c.text)) << c.text;
         EXPECT_EQ(c.value, testbed.lastCommand(c.ext, c.about).word(c.offset)) << c.text;
     }
-    for (const char *text :
-         {"vow_min_rate=16-20", "vow_min_rate=3", "vow_min_rate=-1-20", "vow_min_rate=1--20", "vow_sta_group=128-0",
-          "vow_rx_non_qos_backoff=70000", "vow_watf_q=1-5", "vow_watf_add_entry=4-1:2:3:4:5:6", "vow_min_rate="})
+    for (const char *text : {"vow_min_rate=16-20", "vow_min_rate=3", "vow_min_rate=-1-20", "vow_min_rate=1--20",
+                             "vow_max_ratio=1-300", "vow_sta_group=128-0", "vow_rx_non_qos_backoff=70000",
+                             "vow_watf_q=1-5", "vow_watf_add_entry=4-1:2:3:4:5:6", "vow_min_rate="})
         EXPECT_NE(0, testbed.set("vn0", text)) << text;
 
     testbed.qchip.firmware->setReplyQuirk(FEATURES, {.times = 1, .mute = true});

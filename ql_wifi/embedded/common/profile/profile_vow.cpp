@@ -9,13 +9,20 @@
 #include <cstring>
 
 // --- setters ---------------------------------------------------------------------------------------------------------
-template <auto Field, NumberFilter filter = low_byte>
+// Limits a number to the largest value that the driver or the chip can store.
+template <s32 most>
+constexpr s32 up_to(s32 value)
+{
+    return std::min(value, most);
+}
+
+template <auto Field, NumberFilter filter = up_to<0xFF>>
 static s32 set_vow_field(VSMP_ADAPTER *pAd, u32, char *text)
 {
     return store_config_field(pAd->vow_cfg, Field, filter(parse_decimal(text)));
 }
 
-template <auto Field, NumberFilter filter = low_byte>
+template <auto Field, NumberFilter filter = up_to<0xFF>>
 static s32 set_vow_group_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return store_config_field(pAd->vow_bss_cfg[idx], Field, filter(parse_decimal(text)));
@@ -36,16 +43,15 @@ static s32 set_vow_limit(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return value;
 }
 constexpr u8 LEAST = 0, MOST = 1;
-constexpr s32 low_word(s32 value) { return u16(value); }
 
-static constexpr auto set_min_rate =
-    set_vow_limit<&VOW_GROUP_CFG::min_rate, &VOW_GROUP_CFG::min_rate_token, vow_convert_rate_token, LEAST, low_word>;
-static constexpr auto set_max_rate =
-    set_vow_limit<&VOW_GROUP_CFG::max_rate, &VOW_GROUP_CFG::max_rate_token, vow_convert_rate_token, MOST, low_word>;
+static constexpr auto set_min_rate = set_vow_limit<&VOW_GROUP_CFG::min_rate, &VOW_GROUP_CFG::min_rate_token,
+                                                   vow_convert_rate_token, LEAST, up_to<0xFFFF>>;
+static constexpr auto set_max_rate = set_vow_limit<&VOW_GROUP_CFG::max_rate, &VOW_GROUP_CFG::max_rate_token,
+                                                   vow_convert_rate_token, MOST, up_to<0xFFFF>>;
 static constexpr auto set_min_ratio = set_vow_limit<&VOW_GROUP_CFG::min_ratio, &VOW_GROUP_CFG::min_airtime_token,
-                                                    vow_convert_airtime_token, LEAST, low_byte>;
+                                                    vow_convert_airtime_token, LEAST, up_to<0xFF>>;
 static constexpr auto set_max_ratio = set_vow_limit<&VOW_GROUP_CFG::max_ratio, &VOW_GROUP_CFG::max_airtime_token,
-                                                    vow_convert_airtime_token, MOST, low_byte>;
+                                                    vow_convert_airtime_token, MOST, up_to<0xFF>>;
 
 // Sets the airtime quantum of an access category for all stations. The value is an index into the table of quantums, so
 // an invalid index is ignored.
@@ -76,13 +82,13 @@ static constexpr PROFILE_KEY kAirtime[] = {
     {"VOW_Group_Max_Rate", USUAL, TRIM, load_value_per_bss, set_max_rate, "BSS(%d) VOW_Group_Max_Rate --> %d\n"},
     {"VOW_Group_Min_Ratio", USUAL, TRIM, load_value_per_bss, set_min_ratio, "BSS(%d) VOW_Group_Min_Ratio --> %d\n"},
     {"VOW_Group_Max_Ratio", USUAL, TRIM, load_value_per_bss, set_max_ratio, "BSS(%d) VOW_Group_Max_Ratio --> %d\n"},
-    {"VOW_Refill_Period", USUAL, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::refill_period>,
+    {"VOW_Refill_Period", USUAL, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::refill_period, up_to<7>>,
      "VOW_Refill_Period --> %d\n"},
     {"VOW_Group_Min_Rate_Bucket_Size", USUAL, TRIM, load_value_per_bss,
-     set_vow_group_field<&VOW_GROUP_CFG::min_rate_bucket_size, low_word>,
+     set_vow_group_field<&VOW_GROUP_CFG::min_rate_bucket_size, up_to<0xFFF>>,
      "BSS(%d) VOW_Group_Min_Rate_Bucket_Size --> %d\n"},
     {"VOW_Group_Max_Rate_Bucket_Size", USUAL, TRIM, load_value_per_bss,
-     set_vow_group_field<&VOW_GROUP_CFG::max_rate_bucket_size, low_word>,
+     set_vow_group_field<&VOW_GROUP_CFG::max_rate_bucket_size, up_to<0xFFF>>,
      "BSS(%d) VOW_Group_Max_Rate_Bucket_Size --> %d\n"},
     {"VOW_Group_Min_Airtime_Bucket_Size", USUAL, TRIM, load_value_per_bss,
      set_vow_group_field<&VOW_GROUP_CFG::min_airtime_bucket_size>,
@@ -91,7 +97,7 @@ static constexpr PROFILE_KEY kAirtime[] = {
      set_vow_group_field<&VOW_GROUP_CFG::max_airtime_bucket_size>,
      "BSS(%d) VOW_Group_Max_Airtime_Bucket_Size --> %d\n"},
     {"VOW_Group_Backlog", USUAL, TRIM, load_value_per_bss,
-     set_vow_group_field<&VOW_GROUP_CFG::max_backlog_size, low_word>, "BSS(%d) VOW_Group_Backlog --> %d\n"},
+     set_vow_group_field<&VOW_GROUP_CFG::max_backlog_size, up_to<0xFFF>>, "BSS(%d) VOW_Group_Backlog --> %d\n"},
     {"VOW_Group_Max_Wait_Time", USUAL, TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::max_wait_time>,
      "BSS(%d) VOW_Group_Max_Wait_Time --> %d\n"},
     {"VOW_Group_DWRR_Quantum", USUAL, TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::dwrr_quantum>,
@@ -135,7 +141,7 @@ static void load_watf_quantum(const PROFILE &p, u32 level)
     VOW_FEATURE_CFG &cfg = p.pAd->vow_cfg;
     const KEY_NAME quantum("VOW_WATF_Q_LV%d", level);
     if (read_nonempty_value(p, quantum, PROFILE_VALUE_SIZE)) {
-        cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(parse_decimal(p.value));
+        cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(up_to<0xFF>(parse_decimal(p.value)));
         LOG(LOG_CFG, LOG_OFF, "%s --> %d\n", quantum.text, cfg.vow_watf_q_lv[level]);
     } else {
         cfg.vow_watf_q_lv[level] = u8(4 * (level + 1));
