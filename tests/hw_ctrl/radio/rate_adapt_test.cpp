@@ -1,5 +1,6 @@
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/resources/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 
@@ -143,4 +144,14 @@ TEST(FixedRateOnAir, FramesAreSentAtTheConfiguredRate)
         testbed.wait(10);
         EXPECT_EQ(rates[2], rate(testbed, testbed.stack("vn0"), phone.address())) << profile;
     }
+}
+
+TEST(FixedRateOnAir, ModeWithoutMcsLeavesRateAdaptationOn)
+{
+    RootApTestbed testbed({.ssid = "next door"}, 6, "FixedTxMode=CCK\nApCliTxMode=CCK\n");
+    ASSERT_TRUE(testbed.join());
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_TRUE(MacTableLookup(testbed.pAd, phone.address().data())->fgAutoTxRateSwitch);
+    EXPECT_TRUE(testbed.pAd->MacTab.Content[testbed.link.RootWcid].fgAutoTxRateSwitch);
 }

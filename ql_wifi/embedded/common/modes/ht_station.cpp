@@ -153,7 +153,7 @@ void apply_fixed_or_auto_rate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     const DESIRED_TX_SETTING setting = desired_tx_setting(pAd, entry->wdev);
     os_zero_mem(&entry->FixedRate, sizeof entry->FixedRate);
-    entry->fgAutoTxRateSwitch = setting.MCS == MCS_AUTO && setting.FixedTxMode != FIXED_TXMODE_CCK;
+    entry->fgAutoTxRateSwitch = setting.MCS == MCS_AUTO;
     if (setting.MCS == MCS_AUTO)
         return;
     TX_RATE_WORD &rate = entry->HTPhyMode;
