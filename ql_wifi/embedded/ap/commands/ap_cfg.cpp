@@ -12,8 +12,9 @@ bool ApCfg_Set_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, u32 bss, const char *tex
 {
     if (bss >= MAX_MBSSID_NUM)
         return false;
+    constexpr s32 most = 255; // more stations than the card can serve
     MBSS_ENTRY &entry = pAd->ApCfg.MBSSID[bss];
-    entry.MaxStaNum = u8(os_str_tol(text, nullptr, 10));
+    entry.MaxStaNum = u16(std::clamp(os_str_tol(text, nullptr, 10), 0, most));
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) %s::(MaxStaNum=%d)\n", bss, __func__, entry.MaxStaNum);
     return true;
 }
