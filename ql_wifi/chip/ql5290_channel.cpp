@@ -27,7 +27,7 @@ constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
     {12, 6, 12, 2, 8, 12, 0, 6, 9, 12},
 };
 
-void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
+void switch_channel_and_record_result(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
     if (!pAd->chipOps.ChipSwitchChannel)
         LOG(LOG_HW, LOG_ERROR, "For this chip, no specified channel switch function!");
@@ -72,7 +72,8 @@ void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable
 void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     cfg.BandIdx &= 1;
-    const CHANNEL_SWITCH_CFG &last = pAd->LastSwitch[cfg.BandIdx]; // switch_channel() updates this record on success
+    const CHANNEL_SWITCH_CFG &last =
+        pAd->LastSwitch[cfg.BandIdx]; // switch_channel_and_record_result() updates this record on success
     // Without the lock, two switches at once could leave the firmware and the MAC register on different channels, or
     // leave the beacons on during a scan.
     down(pAd->SwitchLock);
@@ -83,7 +84,7 @@ void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     // Waits until the queued requests have stopped the band's beacons. If the wait fails, the scan begins nevertheless.
     if (cfg.bScan && !last.bScan)
         ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
-    switch_channel(pAd, cfg);
+    switch_channel_and_record_result(pAd, cfg);
     if (bss && !last.bScan)
         AsicEnableBcnSntReq(pAd, bss);
     up(pAd->SwitchLock);

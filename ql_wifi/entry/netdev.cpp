@@ -62,7 +62,7 @@ int MainVirtualIF_open(NetDevice *net_dev)
     return 0;
 }
 
-static void close_virtual_interface(VSMP_ADAPTER *pAd, NetDevice *net_dev, u32 close)
+static void close_bss_or_link(VSMP_ADAPTER *pAd, NetDevice *net_dev, u32 close)
 {
     VSMP_AP_IoctlHandle(pAd, nullptr, close, 0, net_dev, 0);
     run_virtual_interface_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
@@ -83,7 +83,7 @@ static int open_additional_net_device(NetDevice *net_dev, u32 open, u32 close, c
         opened = false;
     }
     if (!opened) { // the kernel doesn't close a device whose open has failed
-        close_virtual_interface(pAd, net_dev, close);
+        close_bss_or_link(pAd, net_dev, close);
         return -1;
     }
     kern::queue_start(net_dev);
@@ -126,7 +126,7 @@ static int close_additional_net_device(NetDevice *net_dev, u32 close)
 {
     kern::carrier_off(net_dev);
     queue_stop(net_dev);
-    close_virtual_interface(VsmpOsGetNetDevPriv(net_dev), net_dev, close);
+    close_bss_or_link(VsmpOsGetNetDevPriv(net_dev), net_dev, close);
     kern::module_put();
     return 0;
 }

@@ -69,7 +69,7 @@ void set_txd_rate(Words &txd, const Rate &rate)
     txd.set(txd::tx_rate, tx_rate_to_tmi_rate(rate.mode, rate.mcs, rate.nsts, rate.stbc, rate.preamble));
 }
 
-void set_frame_type(Words &txd, u8 type, u8 sub_type)
+void set_fid_frame_type(Words &txd, u8 type, u8 sub_type)
 {
     txd.set(txd::fid_sub_type, sub_type);
     txd.set(txd::fid_frm_type, type);
@@ -79,7 +79,7 @@ void set_frame_type(Words &txd, u8 type, u8 sub_type)
 
 // Returns the MCS for a management frame. For a station in static SM power save, the MCS is limited to one spatial
 // stream.
-u8 mcs_for_power_save(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate)
+u8 mcs_for_sm_power_save(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate)
 {
     constexpr u8 mmps_static = 0;
     if (!entry || !entry->InUse || entry->MmpsMode != mmps_static || !pAd->CommonCfg.HtMimoPs || ate_running(pAd))
@@ -99,7 +99,7 @@ Rate mgmt_rate(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const MGMT
 {
     const bool legacy = rate.MODE == MODE_CCK || rate.MODE == MODE_OFDM;
     return {.mode = u8(rate.MODE),
-            .mcs = mcs_for_power_save(pAd, entry, rate),
+            .mcs = mcs_for_sm_power_save(pAd, entry, rate),
             .nsts = 1,
             .stbc = u8(rate.STBC),
             .preamble = rate.MODE == MODE_CCK ? info->preamble : u8(1),
@@ -321,7 +321,7 @@ Status write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *inf
         txd.set(txd::sub_type, info->sub_type);
         txd.set(txd::frm_type, info->type);
     } else {
-        set_frame_type(txd, info->type, info->sub_type);
+        set_fid_frame_type(txd, info->type, info->sub_type);
     }
     txd.store(out);
     return STATUS_OK;
@@ -367,7 +367,7 @@ Status write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
         txd.set(txd::fix_rate, 1);
         set_txd_rate(txd, data_frame_rate(pAd, pTxBlk->pTxRate));
     }
-    set_frame_type(txd, pTxBlk->frame_type, pTxBlk->frame_subtype);
+    set_fid_frame_type(txd, pTxBlk->frame_type, pTxBlk->frame_subtype);
     txd.store(out);
     return STATUS_OK;
 }
@@ -404,7 +404,7 @@ Status QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *inf
     if (info->LongFmt)
         set_test_frame_fields(txd, info);
     txd.set(txd::spe_idx, info->AntPri);
-    set_frame_type(txd, info->Type, info->SubType);
+    set_fid_frame_type(txd, info->Type, info->SubType);
     if (info->LongFmt) {
         txd.store(out);
         return STATUS_OK;

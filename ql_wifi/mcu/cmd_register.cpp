@@ -49,7 +49,7 @@ static bool CmdMultipleMacRegAccessReadCb(CMD_MSG *msg, std::span<const u8> repl
     return true;
 }
 
-static bool check_register_write_reply(const char *name, std::span<const u8> reply)
+static bool log_register_write_result(const char *name, std::span<const u8> reply)
 {
     const auto *status = wire_record_at<le32>(reply, offsetof(RegisterList, entry));
     if (!status || *status)
@@ -58,11 +58,11 @@ static bool check_register_write_reply(const char *name, std::span<const u8> rep
 }
 static bool CmdMultipleMacRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply)
 {
-    return check_register_write_reply(__func__, reply);
+    return log_register_write_result(__func__, reply);
 }
 static bool CmdMultipleRfRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply)
 {
-    return check_register_write_reply(__func__, reply);
+    return log_register_write_result(__func__, reply);
 }
 
 template <class Entry>

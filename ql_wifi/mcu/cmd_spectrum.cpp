@@ -102,7 +102,7 @@ static Status close_capture_files(SPECTRUM_CAPTURE &capture)
     return status;
 }
 
-static Status abort_capture(SPECTRUM_CAPTURE &capture)
+static Status abort_capture_dump(SPECTRUM_CAPTURE &capture)
 {
     ignore_failure(close_capture_files(capture)); // the capture has failed in any case
     return STATUS_FAIL;
@@ -115,7 +115,7 @@ static Status open_capture_files(SPECTRUM_CAPTURE &capture)
         if (VsmpOSFileOpen(&capture.File[i], kPaths[i], OS_FILE_DUMP, owner_only) == 0)
             continue;
         LOG(LOG_ANY, LOG_ERROR, "--> Error opening %s", kPaths[i]);
-        return abort_capture(capture);
+        return abort_capture_dump(capture);
     }
     return STATUS_OK;
 }
@@ -132,7 +132,7 @@ static Status dump_capture_to_files(VSMP_ADAPTER *pAd)
         return STATUS_FAIL;
     // If this command fails, no samples will come.
     if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK)
-        return abort_capture(capture);
+        return abort_capture_dump(capture);
     u32 packets;
     do {
         packets = capture.DataCounter;
@@ -140,7 +140,7 @@ static Status dump_capture_to_files(VSMP_ADAPTER *pAd)
             return capture.Status ? STATUS_FAIL : STATUS_OK;
     } while (capture.DataCounter != packets);
     LOG(LOG_ANY, LOG_ERROR, "Dump data timeout");
-    return abort_capture(capture);
+    return abort_capture_dump(capture);
 }
 
 Status QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd)

@@ -149,7 +149,7 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     u32 BeaconTick, BeaconNow32;
     u32 LinkUpTime; // time at which the link last joined a root access point, in ticks; 0: never
     // Channel that the band has left to follow the root access point, or because of radar. The band returns there if
-    // the link doesn't connect (return_after_failed_channel_switch). 0: the band has no reason to return.
+    // the link doesn't connect (restore_channel_if_link_stays_down). 0: the band has no reason to return.
     u8 ReturnChannel;
     // Number of checks, one every 2 s, in which the link was not connected since the band left ReturnChannel.
     u8 FailedChecks;

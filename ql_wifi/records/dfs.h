@@ -52,7 +52,7 @@ struct DFS_CHANNEL {
 };
 
 struct DFS_PARAMETERS {
-    // DfsGetSysParameters() and DfsGetDetectorParameters() copy current settings into most of these fields.
+    // DfsGetSysParameters() and update_detector_parameters() copy current settings into most of these fields.
     // Band0Ch: channel that is checked for radar. With 80+80 MHz, this is a channel of the lower segment, and Band1Ch
     // is a channel of the upper segment. Otherwise, Band1Ch is 0.
     u8 Band0Ch, Band1Ch;

@@ -131,7 +131,7 @@ bool write_calibration_buffers(VSMP_ADAPTER *pAd, const CAL_KIND<DPD_RESULT> &)
     return written;
 }
 
-Status write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+Status write_eeprom_word_if_supported(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : STATUS_OK;
 }
@@ -206,10 +206,11 @@ Status QlATE_PA_Trim_Proc(VSMP_ADAPTER *pAd, const u32 words[4])
     constexpr u16 offsets[] = {824, 826, 828, 830, 947, 949, 951, 953};
     Status status = STATUS_OK;
     for (u32 i = 0; i < std::size(offsets); i++)
-        status = first_failure(status, write_eeprom_word(pAd, offsets[i], u16(words[i / 2] >> 16 * (i % 2))));
+        status =
+            first_failure(status, write_eeprom_word_if_supported(pAd, offsets[i], u16(words[i / 2] >> 16 * (i % 2))));
     u16 flags = 0;
     vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &flags);
-    return first_failure(status, write_eeprom_word(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PA_TRIM));
+    return first_failure(status, write_eeprom_word_if_supported(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PA_TRIM));
 }
 
 Status QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)

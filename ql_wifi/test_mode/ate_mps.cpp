@@ -159,7 +159,7 @@ Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
         pAd, {.Power = item.pwr, .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
     if (idx != 1) { // for item 1, start_test_frames() sets the paths and builds the frame
         if (status == STATUS_OK)
-            status = ate_set_tx_paths(pAd, band_idx);
+            status = ate_set_tx_paths_and_mcs32(pAd, band_idx);
         if (status == STATUS_OK)
             status = QL_ATEGenPkt(pAd, band_idx);
     }

@@ -163,7 +163,7 @@ static constexpr PATH_FIELD kPaths[] = {
     {0x810600E0, 0x00000F00, 0x05, 0x0F, 2, false}, {0x810600E4, 0x0F000000, 0x0B, 0x0F, 3, false},
 };
 
-static Status update_register(VSMP_ADAPTER *pAd, u32 reg, u32 mask, u32 value)
+static Status write_register_field_by_fw(VSMP_ADAPTER *pAd, u32 reg, u32 mask, u32 value)
 {
     REG_ACCESS access{reg, 0};
     if (const Status status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1); status != STATUS_OK)
@@ -187,7 +187,7 @@ static Status set_antenna_paths_enabled(VSMP_ADAPTER *pAd, u32 antennas, bool on
     const auto keep = [&status](Status result) { status = first_failure(status, result); };
     for (const PATH_FIELD &field : kPaths)
         if (antennas >> field.antenna & 1 && !(field.one_band_only && pAd->CommonCfg.dbdc_mode))
-            keep(update_register(pAd, field.reg, field.mask, on ? field.on : field.off));
+            keep(write_register_field_by_fw(pAd, field.reg, field.mask, on ? field.on : field.off));
     for (u32 antenna = 0; antenna < 4; antenna++)
         if (antennas >> antenna & 1)
             keep(set_rf_path_register(pAd, antenna, on ? 0x003 : 0x288));

@@ -26,7 +26,7 @@ static void clear_rx_counts_not_read_by_tool(VSMP_ADAPTER *pAd)
     pAd->RxWithCrc = 0;
 }
 
-static Status clear_phy_counters(VSMP_ADAPTER *pAd)
+static Status restart_phy_counters(VSMP_ADAPTER *pAd)
 {
     for (u8 band = 0; band < ate_band_count(pAd); band++)
         for (const u8 control : {0, 1})
@@ -51,7 +51,7 @@ Status QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
     if (status == STATUS_OK)
         status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band_idx);
     if (status == STATUS_OK)
-        status = clear_phy_counters(pAd);
+        status = restart_phy_counters(pAd);
     if (status != STATUS_OK)
         return status;
     msleep(settle_ms);

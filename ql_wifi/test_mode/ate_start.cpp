@@ -255,7 +255,7 @@ Status restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
 // channel. If the radio can't be switched off, the CAC goes on, and the test does not start.
 Status end_running_cac(VSMP_ADAPTER *pAd)
 {
-    const u8 band = detector_of_5g(pAd);
+    const u8 band = band_of_5g_radio(pAd);
     const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
     if (is_silent)
         if (const Status refused =
@@ -501,12 +501,12 @@ static Status run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, 
 Status ate_clean_up_test(VSMP_ADAPTER *pAd)
 {
     stop_ate_tx_thread(pAd); // the thread may still be using what is freed below
-    Status status = is_firmware_running(pAd) ? run_end_steps(pAd, kEndCardSteps, 0) : STATUS_OK;
+    Status status = loopback_left_firmware_running(pAd) ? run_end_steps(pAd, kEndCardSteps, 0) : STATUS_OK;
     fast_path_drop_mgmt_frames_of_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_and_free_mps_sequence(pAd, band);
-        if (is_firmware_running(pAd)) // if the firmware is stopped, the card's next open releases the radio
+        if (loopback_left_firmware_running(pAd)) // if the firmware is stopped, the card's next open releases the radio
             status = first_failure(status, run_end_steps(pAd, kEndBandSteps, band));
         free_band_buffers(pAd, &pAd->ATECtrl.Band[band]);
     }
@@ -516,7 +516,7 @@ Status ate_clean_up_test(VSMP_ADAPTER *pAd)
 Status QL_ATEStart(VSMP_ADAPTER *pAd)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    if (band < 0 || !is_firmware_running(pAd)) {
+    if (band < 0 || !loopback_left_firmware_running(pAd)) {
         LOG(LOG_BF, LOG_ERROR, "%s cannot get band_idx:%u\n", __func__, band);
         LOG(LOG_BF, LOG_ERROR, "%s if init fail, ret:%d\n", __func__, STATUS_FAIL);
         return STATUS_FAIL;
@@ -555,7 +555,7 @@ Status QL_ATEStop(VSMP_ADAPTER *pAd)
         mark_test_mode_off(pAd);
         return STATUS_OK;
     }
-    Status status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
+    Status status = loopback_left_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
     if (status == STATUS_OK)
         status = stop_rf_test(pAd);
     // The test only ends when no carrier or tone is left: it would disturb the access point, and no later command could

@@ -267,7 +267,7 @@ Status ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
     return status;
 }
 
-Status ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
+Status ate_set_tx_paths_and_mcs32(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     Status status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
@@ -279,7 +279,7 @@ Status ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 }
 
 // Queues frames while the MAC doesn't transmit, then lets the MAC send them in one burst.
-static Status queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
+static Status queue_frames_and_start_burst(VSMP_ADAPTER *pAd, u8 band, u32 count)
 {
     // If this fails, the MAC sends the first frames at once instead of in the burst.
     ignore_failure(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band));
@@ -296,12 +296,12 @@ static Status queue_first_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_id
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     if (ahead)
-        return queue_frames_with_tx_off(pAd, band_idx, std::min(band.TxCount, MAX_QUEUED_FRAMES));
+        return queue_frames_and_start_burst(pAd, band_idx, std::min(band.TxCount, MAX_QUEUED_FRAMES));
     if (band.PktTxTime) {
         LOG(LOG_BF, LOG_TRACE, "%s(): ate_tx_cnt=%d, pkt_tx_time=%d, pkt_ampdu_cnt=%d!\n", name, band.TxCount,
             band.PktTxTime, band.AmpduCount);
-        return queue_frames_with_tx_off(pAd, band_idx,
-                                        std::min(std::max(band.AmpduCount, band.TxCount), MAX_BURST_FRAMES));
+        return queue_frames_and_start_burst(pAd, band_idx,
+                                            std::min(std::max(band.AmpduCount, band.TxCount), MAX_BURST_FRAMES));
     }
     QL_ATETxControl(pAd, band_idx, nullptr);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
@@ -316,7 +316,7 @@ static Status start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx
     band->TxedCount = 0;
     Status status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
     if (status == STATUS_OK)
-        status = ate_set_tx_paths(pAd, band_idx);
+        status = ate_set_tx_paths_and_mcs32(pAd, band_idx);
     if (status == STATUS_OK)
         status = ate_quiesce_band(pAd, band_idx, !ahead);
     if (status == STATUS_OK)

@@ -45,7 +45,7 @@ void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 // --- multi-packet sequences ------------------------------------------------------------------------------------
 // Starts the frames of a sequence. The caller must have called ate_check_start_allowed().
 Status ate_start_mps_frames(VSMP_ADAPTER *, u8 band);
-Status ate_set_tx_paths(VSMP_ADAPTER *, u8 band); // enables the antenna paths that the next frames need
+Status ate_set_tx_paths_and_mcs32(VSMP_ADAPTER *, u8 band); // prepares the antenna paths, and the width of MCS 32
 // Sets one setting in the items of a sequence, and creates the sequence if there is none. type: ATE_MPS_PARAM_*.
 // values: one value for each item.
 Status QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values);

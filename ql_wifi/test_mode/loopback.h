@@ -21,4 +21,4 @@ void LoopBack_Exit(VSMP_ADAPTER *); // ends the thread and frees the data when t
 
 // Returns false if a loopback test has switched the chip from the firmware to its ROM code, or has tried to. This lasts
 // until the card opens again.
-bool is_firmware_running(const VSMP_ADAPTER *);
+bool loopback_left_firmware_running(const VSMP_ADAPTER *);

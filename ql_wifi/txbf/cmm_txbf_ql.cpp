@@ -15,7 +15,7 @@
 
 void ql_WrapSetETxBFCap(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 condition, le32 *ht_txbf_cap)
 {
-    const TXBF_CAP_CFG cfg{.RxPathNum = rx_paths_of(pAd, wdev),
+    const TXBF_CAP_CFG cfg{.RxPathNum = rx_path_num_of_wdev(pAd, wdev),
                            .pHtTxBFCap = ht_txbf_cap->byte,
                            .ETxBfEnCond = condition,
                            .ETxBfNoncompress = pAd->CommonCfg.ETxBfNoncompress};
@@ -26,7 +26,7 @@ void ql_WrapSetETxBFCap(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 condition, le32
 void ql_WrapSetVHTETxBFCap(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 condition, le32 *vht_cap_info)
 {
     const TXBF_CAP_CFG cfg{
-        .TxPathNum = tx_paths_of(pAd, wdev), .pVhtCapInfo = vht_cap_info->byte, .ETxBfEnCond = condition};
+        .TxPathNum = tx_path_num_of_wdev(pAd, wdev), .pVhtCapInfo = vht_cap_info->byte, .ETxBfEnCond = condition};
     if (pAd->chipOps.SetVHTETxBFCap)
         pAd->chipOps.SetVHTETxBFCap(pAd, &cfg);
 }
@@ -99,7 +99,7 @@ static u8 sounding_streams(const VSMP_ADAPTER *pAd, const ASSOC_REQ_INFO *info, 
 void ql_WrapTxBFInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *info, u8 explicit_capable)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
-    const u8 antennas = tx_paths_of(pAd, pEntry->wdev);
+    const u8 antennas = tx_path_num_of_wdev(pAd, pEntry->wdev);
     const u8 condition = explicit_capable ? u8(cfg.ETxBfEnCond) : u8(0);
     pEntry->TxBf = {.explicit_condition = condition,
                     .implicit_en = condition ? u8(0) : u8(cfg.ITxBfEn),
@@ -247,7 +247,8 @@ bool ql_AsicBfStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *, u8, u8 wcid)
         return false;
     TXBF_STAREC &record = entry.rStaRecBf;
     const u8 hears = entry.RaEntry.fgRaValid ? entry.RaEntry.OpModeChannelWidth : u8(setting.BW);
-    const SoundingLimits shape{.most = u8(tx_paths_of(pAd, entry.wdev) - 1), .bw = std::min(u8(setting.BW), hears)};
+    const SoundingLimits shape{.most = u8(tx_path_num_of_wdev(pAd, entry.wdev) - 1),
+                               .bw = std::min(u8(setting.BW), hears)};
     if (setting.MODE == MODE_VHT)
         fill_vht_bf_record(pAd, entry, shape, record);
     else if (setting.MODE >= MODE_HTMIX)

@@ -149,7 +149,7 @@ static void start_radar_detection_or_zero_wait(VSMP_ADAPTER *pAd, u8 channel)
     }
 }
 
-static void update_greenap(VSMP_ADAPTER *pAd)
+static void enable_greenap_if_possible(VSMP_ADAPTER *pAd)
 {
     greenap_check_allow_status(pAd, &pAd->GreenAp);
     if (!pAd->GreenAp.greenap_cap || !pAd->GreenAp.greenap_allow)
@@ -190,7 +190,7 @@ void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
         return;
     const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g) {
-        leave_channel_if_in_nop(pAd);
+        leave_channel_in_non_occupancy(pAd);
         // called before RadarStateCheck(), because the CAC has to cover the whole channel width
         update_5g_bandwidths(pAd);
     }
@@ -231,7 +231,7 @@ void APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     pAd->DfsParameter.MbssOpening = FALSE;
 
     vow_mbss_init(pAd, wdev);
-    update_greenap(pAd);
+    enable_greenap_if_possible(pAd);
     if (wdev->allow_beacon)
         LeadTimeForBcn(pAd, wdev);
 }
@@ -246,7 +246,7 @@ static void apply_common_mac_settings(VSMP_ADAPTER *pAd)
     AsicUpdateProtect(pAd);
 }
 
-static void set_link_up_and_ps_lifetime(VSMP_ADAPTER *pAd)
+static void set_media_up_and_ps_lifetime(VSMP_ADAPTER *pAd)
 {
     constexpr u16 seconds = 5;
     VSMPSetLED(pAd, LED_STATUS_LINK_UP);
@@ -289,7 +289,7 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     apply_common_mac_settings(pAd);
     ApUpdateCapabilityAndErpIe(pAd, mbss);
     APUpdateOperationMode(pAd, &mbss->wdev);
-    set_link_up_and_ps_lifetime(pAd);
+    set_media_up_and_ps_lifetime(pAd);
     // These counters are not reset when a single band restarts, since the other band uses them, too.
     pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0;
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
@@ -375,7 +375,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     start_client_link_radios(pAd, rf);
     if (rf & RF_CAP_5G)
         withdraw_restart_if_5g_is_tuned(pAd);
-    set_link_up_and_ps_lifetime(pAd);
+    set_media_up_and_ps_lifetime(pAd);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (has_phy_mode_on_band(mbss.wdev, rf))
@@ -447,7 +447,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         if (has_phy_mode_on_band(mbss.wdev, rf))
             disconnect_stations_and_exit_greenap(pAd, &mbss.wdev);
     // Beacons are still sent during this wait: they wake sleeping stations, which then fetch their frames.
-    wait_for_tx_of_closing_wdevs(pAd, interface_mask_of_band(pAd, rf));
+    wait_for_tx_and_finish_removals(pAd, interface_mask_of_band(pAd, rf));
     // Runs all queued commands now, unless this stop is itself one of them.
     if (!is_current(pAd->CmdQ.task))
         CMDHandler(pAd);

@@ -285,7 +285,7 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 void APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const WDEV *wdev = pTxBlk->wdev;
-    if (!wdev || is_tx_paused_by_channel_switch(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
+    if (!wdev || is_tx_paused_by_csa_or_cac(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
         return drop_tx_packets(pAd, pTxBlk);
     // PKT_KIND_VLAN makes the chip remove the VLAN tag. Only fragmented frames of a BSS without VLAN_Tag keep this
     // mark. All other frames are sent with their tag, as in the fast path.

@@ -144,7 +144,7 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     BuildChannelList(pAd);
     WifiSysOpen(pAd, wdev);
     ApAutoChannelAtBootUp(pAd);
-    leave_channel_if_in_nop(pAd);
+    leave_channel_in_non_occupancy(pAd);
     update_off_channel_and_zero_wait_support(pAd);
     init_zero_wait(pAd);
     pAd->DfsParameter.MbssOpening = FALSE;

@@ -110,7 +110,7 @@ void Bss2040CoexistTimeOut(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
     if (must_avoid_40mhz_for_station(pAd))
-        return start_20mhz_fallback_timer(pAd);
+        return start_40mhz_restore_timer(pAd);
     LOG(LOG_MGMT, LOG_TRACE, "%s(): Recovery to original setting!\n", __func__);
     pAd->BSSCoexist2040 = 0;
     pAd->CoexFlags = u8((pAd->CoexFlags & ~COEX_FALLBACK_RUNNING) | COEX_WIDTH_CHANGED);

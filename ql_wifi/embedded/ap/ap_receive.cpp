@@ -36,7 +36,7 @@ void count_received_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const
 void forward_frame_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 max_waiting = 1000;
-    if (is_tx_paused_by_channel_switch(pAd, wdev) || fast_path_queue_length(pAd) > max_waiting)
+    if (is_tx_paused_by_csa_or_cac(pAd, wdev) || fast_path_queue_length(pAd) > max_waiting)
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)

@@ -115,7 +115,7 @@ static void release_station_timers(MAC_TABLE_ENTRY *entry)
 static constexpr u8 NO_HANDSHAKE = WPA_STATE_NONE, HANDSHAKE_PENDING = WPA_STATE_HS_TIMEOUT;
 
 // Returns the BSS of the interface, or null if the BSS is not in use.
-static MBSS_ENTRY *find_usable_bss(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static MBSS_ENTRY *bss_of_wdev_if_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 idx = wdev->func_idx;
     const bool exists = idx < pAd->ApCfg.BssidNum && idx < pAd->chipCap.bcn_slot_num && idx < MAX_MBSSID_NUM;
@@ -125,7 +125,7 @@ static MBSS_ENTRY *find_usable_bss(VSMP_ADAPTER *pAd, const WDEV *wdev)
 static bool may_add_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 max_stations = HcGetMaxStaNum(pAd);
-    const MBSS_ENTRY *bss = find_usable_bss(pAd, wdev);
+    const MBSS_ENTRY *bss = bss_of_wdev_if_in_use(pAd, wdev);
     if (pAd->StaCount >= max_stations) {
         LOG(LOG_MGMT, LOG_WARN, "%s: The station number is over MaxUcastEntryNum = %d\n", "MacTableInsertEntry",
             max_stations);
@@ -213,7 +213,7 @@ static void init_root_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
 
 static void init_and_count_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    MBSS_ENTRY *bss = find_usable_bss(pAd, entry->wdev);
+    MBSS_ENTRY *bss = bss_of_wdev_if_in_use(pAd, entry->wdev);
     const SEC_CONFIG &of_bss = bss->wdev.SecConfig;
     SEC_CONFIG &sec = entry->SecConfig;
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -360,7 +360,7 @@ void MacTableChangeAddress(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *
 // --- deleting a peer -------------------------------------------------------------------------------------------------
 // Removes an entry from its hash chain and from the station counts. False: the entry is free, belongs to a peer with
 // another address, or is already being deleted.
-static bool detach_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
+static bool begin_peer_deletion(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
@@ -428,7 +428,7 @@ bool MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
     MBSS_ENTRY *bss = entry->EntryType == ENTRY_TYPE_STA_CLIENT && !entry->Leaving ? entry->pMbss : nullptr;
     const bool was_in = bss && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
-    const bool detached = detach_entry(pAd, entry, addr);
+    const bool detached = begin_peer_deletion(pAd, entry, addr);
     if (detached) {
         if (bss) {
             if (uses_dot1x(pAd, entry))
@@ -493,7 +493,7 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
     deauth_and_delete_peers(pAd, nullptr);
-    wait_for_tx_of_closing_wdevs(pAd, ALL_INTERFACES);
+    wait_for_tx_and_finish_removals(pAd, ALL_INTERFACES);
     for (MBSS_ENTRY &bss : bss_list(pAd))
         clear_wps_peer_and_station_count(bss);
 
@@ -508,7 +508,7 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 void MacTableResetWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     deauth_and_delete_peers(pAd, wdev);
-    MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? find_usable_bss(pAd, wdev) : nullptr;
+    MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? bss_of_wdev_if_in_use(pAd, wdev) : nullptr;
     if (bss)
         clear_wps_peer_and_station_count(*bss);
 }

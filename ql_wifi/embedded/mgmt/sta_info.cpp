@@ -64,7 +64,7 @@ void for_each_entry_and_tx_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const S
             continue;
         u8 addr[ADDR_LEN];
         os_move_mem(addr, entry.Addr, ADDR_LEN);
-        const TX_RATE_WORD rate = rates.query_rate(entry);
+        const TX_RATE_WORD rate = rates.query_rate_and_update_counters(entry);
         if (wanted(entry) && std::memcmp(addr, entry.Addr, ADDR_LEN) == 0 && !show(entry, rate))
             return;
     }
@@ -338,7 +338,7 @@ void print_tx_queues(const TR_ENTRY &peer)
 bool parse_and_print_peer_address(char *text, u8 (&address)[ADDR_LEN], const char *caller)
 {
     char *pieces[ADDR_LEN + 1];
-    const u32 num = split_tokens(text, ":", pieces);
+    const u32 num = split_text(text, ":", pieces);
     for (u32 i = 0; i < num; i++) {
         PRINT("%s(): token(len=%zu) =%s\n", caller, std::strlen(pieces[i]), pieces[i]);
         if (i == ADDR_LEN || read_hex_bytes(pieces[i], {&address[i], 1}) != 1)
@@ -359,7 +359,7 @@ bool show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
     PRINT("\nAddr %pM\n", a);
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
     if (entry) {
-        LastTxRates{pAd}.query_rate(*entry); // this request updates the station's transmit counters
+        LastTxRates{pAd}.query_rate_and_update_counters(*entry);
         entry = MacTableLookup(pAd, a);
     }
     if (!entry)
@@ -439,7 +439,7 @@ bool VSMPIoctlConnStatus(VSMP_ADAPTER *pAd, char *)
 
 } // namespace
 
-TX_RATE_WORD LastTxRates::query_rate(const MAC_TABLE_ENTRY &entry)
+TX_RATE_WORD LastTxRates::query_rate_and_update_counters(const MAC_TABLE_ENTRY &entry)
 {
     TX_STATISTIC reply;
     os_zero_mem(&reply, sizeof reply);
@@ -454,7 +454,7 @@ TX_RATE_WORD LastTxRates::query_rate(const MAC_TABLE_ENTRY &entry)
 
 u16 VSMPGetLastTxRate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return rate_bits(LastTxRates{pAd}.query_rate(*entry));
+    return rate_bits(LastTxRates{pAd}.query_rate_and_update_counters(*entry));
 }
 
 u32 parse_entry_filter(const char *arg)

@@ -11,7 +11,7 @@ struct LastTxRates {
     VSMP_ADAPTER *pAd;
     bool has_no_response = false;
 
-    TX_RATE_WORD query_rate(const MAC_TABLE_ENTRY &);
+    TX_RATE_WORD query_rate_and_update_counters(const MAC_TABLE_ENTRY &);
 };
 
 // Returns the rate of the last frame that was sent to the station, in the form of rate_bits(). Requests the rate from

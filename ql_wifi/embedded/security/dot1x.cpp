@@ -143,7 +143,7 @@ void install_wep_key_and_open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
                             .KeyIdx = sec.DefaultKeyId};
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
     if (queue_wep_key(pAd, request, sec.WepKey[sec.DefaultKeyId % std::size(sec.WepKey)]))
-        open_port_unless_key_pending(pAd, entry);
+        open_port_when_chip_has_key(pAd, entry);
 }
 
 // Returns the length of a frame from the daemon, with its Ethernet header. For an EAPOL packet, the length in the

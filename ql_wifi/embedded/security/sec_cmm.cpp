@@ -110,12 +110,12 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     return true;
 }
 
-static u32 requested_auth_mode(const SEC_CONFIG &sec)
+static u32 configured_auth_mode(const SEC_CONFIG &sec)
 {
     const u32 typed = sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode;
     return typed ? typed : u32(AKM_OPEN);
 }
-static u32 requested_cipher(const SEC_CONFIG &sec)
+static u32 configured_cipher(const SEC_CONFIG &sec)
 {
     const u32 typed = sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher;
     return typed ? typed : u32(CIPHER_NONE);
@@ -126,25 +126,25 @@ static bool is_wpa_cipher(u32 cipher) { return cipher & ~(CIPHER_NONE | CIPHER_W
 // administrator who configures such a cipher wants a protected network.
 u32 auth_mode_for_next_start(const SEC_CONFIG &sec)
 {
-    const u32 typed = requested_auth_mode(sec);
+    const u32 typed = configured_auth_mode(sec);
     if (typed & ~(AKM_OPEN | AKM_SHARED | AKM_WEPAUTO))
         return typed;
-    return is_wpa_cipher(requested_cipher(sec)) ? u32(AKM_WPA2PSK) : typed;
+    return is_wpa_cipher(configured_cipher(sec)) ? u32(AKM_WPA2PSK) : typed;
 }
 
 // Returns the cipher for the next start. A WPA mode without a WPA cipher gets AES (CCMP): otherwise no station could
 // associate.
 u32 cipher_for_next_start(const SEC_CONFIG &sec)
 {
-    const u32 typed = requested_cipher(sec);
-    return requested_auth_mode(sec) & AKM_KIND_WPA && !is_wpa_cipher(typed) ? u32(CIPHER_CCMP128) : typed;
+    const u32 typed = configured_cipher(sec);
+    return configured_auth_mode(sec) & AKM_KIND_WPA && !is_wpa_cipher(typed) ? u32(CIPHER_CCMP128) : typed;
 }
 
 // Puts the configured mode and cipher in use, after adapting them to each other. If a value had to be adapted, the
 // configured value stays in NextAuthMode or NextCipher: it may fit again when the other setting changes.
 void apply_next_auth_mode_and_cipher(SEC_CONFIG *sec)
 {
-    const u32 mode = requested_auth_mode(*sec), cipher = requested_cipher(*sec);
+    const u32 mode = configured_auth_mode(*sec), cipher = configured_cipher(*sec);
     const u32 new_mode = auth_mode_for_next_start(*sec), new_cipher = cipher_for_next_start(*sec);
     sec->AuthMode = new_mode;
     sec->PairwiseCipher = new_cipher;

@@ -430,7 +430,7 @@ static void read_radius_server_keys(const PROFILE &p)
 }
 
 // Counts the RADIUS servers of each BSS. If a BSS has only a second server, this server becomes the first.
-static void compact_radius_servers(const PROFILE &p)
+static void count_and_compact_radius_servers(const PROFILE &p)
 {
     for (u32 bss = 0; bss < MAX_MBSSID_NUM; bss++) {
         SEC_CONFIG &sec = sec_of(p.pAd, bss);
@@ -467,7 +467,7 @@ void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *tex
     read_dot1x_flags(p);
     read_radius_servers(p);
     read_radius_server_keys(p);
-    compact_radius_servers(p);
+    count_and_compact_radius_servers(p);
     read_nas_ids(p);
 }
 

@@ -77,7 +77,7 @@ MAC_TABLE_ENTRY *root_ap_entry_of_translated_frame(VSMP_ADAPTER *pAd, MAC_TABLE_
     return entry;
 }
 
-bool has_key(const MAC_TABLE_ENTRY &entry)
+bool has_pairwise_key(const MAC_TABLE_ENTRY &entry)
 {
     return entry.SecConfig.HasInstalledTK || entry.SecConfig.PairwiseCipher & CIPHER_WEP;
 }
@@ -92,7 +92,7 @@ MAC_TABLE_ENTRY *resolve_sender_by_address(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         entry = MacTableLookup(pAd, from);
         // The chip did not check the frame with this station's key: any device could have sent it with the station's
         // address.
-        if (entry && (has_key(*entry) || is_on_other_bss(entry, pRxBlk->Addr1)))
+        if (entry && (has_pairwise_key(*entry) || is_on_other_bss(entry, pRxBlk->Addr1)))
             entry = nullptr;
     }
     if (!entry) {
@@ -132,7 +132,7 @@ inline MAC_TABLE_ENTRY *resolve_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 // Asks the interface whether it accepts the frame. An accepted frame may also update the station's power-save state and
 // idle time. Returns the length of the 802.11 header without QoS control and HT control, or 0 if the frame must be
 // dropped.
-inline u32 admit_data_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+inline u32 admit_frame_and_update_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const WDEV *wdev = entry->wdev;
     if (!wdev || !wdev->rx_pkt_allowed) {
@@ -258,7 +258,7 @@ bool reassemble_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRx
 // Deauthenticates a station that sends encrypted data while its port is closed and no authentication is in progress.
 // The station still uses its old key: it missed a deauthentication, or another device has associated with its address.
 // With WEP, whose key all stations share, the station first has PORT_OPEN_GRACE_S (5 s) to open the port.
-void deauth_unauthorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+void deauth_station_using_old_key(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     constexpr u32 PORT_OPEN_GRACE_S = 5;
     const SEC_CONFIG &sec = entry->SecConfig;
@@ -308,7 +308,7 @@ void drop_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRx
 // Drops a data frame that a station sent while its port is closed. The station may also be deauthenticated.
 void reject_data_on_closed_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
-    deauth_unauthorized_station(pAd, entry, pRxBlk);
+    deauth_station_using_old_key(pAd, entry, pRxBlk);
     drop_frame(pAd, pRxBlk);
 }
 
@@ -395,7 +395,7 @@ void track_amsdu_subframe(TR_ENTRY &peer, u32 slot, u8 place, s32 number)
 }
 
 // Stores the frame's sequence number. True: the frame is a retransmission, and was already received.
-bool detect_retransmission(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+bool detect_duplicate_and_store_sn(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     TR_ENTRY &peer = pAd->MacTab.tr_entry[pRxBlk->wcid];
     const u32 slot = duplicate_detection_slot(pRxBlk);
@@ -421,7 +421,7 @@ bool rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
     if (pRxBlk->Flags & fRX_AMPDU) // in a block-ack session, the reorder buffer detects duplicates
         return false;
     const bool null = (pRxBlk->pHeader[0] & 0x7C) == FC_NULL_DATA;
-    return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && detect_retransmission(pAd, pRxBlk);
+    return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && detect_duplicate_and_store_sn(pAd, pRxBlk);
 }
 
 void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
@@ -431,7 +431,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_TRACE, "%s(): drop this paket!\n", __func__);
         return reject_unassociated_sender(pAd, pRxBlk);
     }
-    if (!admit_data_frame(pAd, entry, pRxBlk))
+    if (!admit_frame_and_update_power_save(pAd, entry, pRxBlk))
         return count_and_drop_frame(pAd, pRxBlk);
     if (pRxBlk->CipherMis) {
         log_cipher_mismatch(pRxBlk);
@@ -464,7 +464,7 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     MAC_TABLE_ENTRY *entry = resolve_data_sender(pAd, pRxBlk);
     if (!entry)
         return reject_unassociated_sender(pAd, pRxBlk);
-    const u32 header_len = admit_data_frame(pAd, entry, pRxBlk);
+    const u32 header_len = admit_frame_and_update_power_save(pAd, entry, pRxBlk);
     if (!header_len || !parse_and_skip_data_header(pAd, entry, pRxBlk, header_len))
         return count_and_drop_frame(pAd, pRxBlk);
     if (pRxBlk->pHeader[0] & NO_DATA) {

@@ -107,7 +107,7 @@ void handle_tx_free_report(VSMP_ADAPTER *pAd, const TokenReport &report, std::sp
     BhOff guard;
     for (u32 i = 0; i < report.num; i++)
         free_tx_token_and_packet(pAd, list, report.token_at(i), now, event);
-    cut_through_tx_resume(ctrl);
+    wake_devices_when_tokens_are_free(ctrl);
 }
 
 void log_rx_order_report(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> event)

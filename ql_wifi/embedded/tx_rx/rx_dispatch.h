@@ -34,7 +34,7 @@ enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 };
 // their rx_signal stays 0.
 void store_rx_signal_and_rate(RX_BLK *, const RXD_VECTOR *);
 void parse_report_vector(VSMP_ADAPTER *, u8 kind, RX_BLK *, const RXV_ENTRY *);
-inline void store_rx_rate(RX_BLK *pRxBlk, const le32 *vector)
+inline void store_rx_rate_words(RX_BLK *pRxBlk, const le32 *vector)
 {
     pRxBlk->rate_words[0] = vector[0];
     pRxBlk->rate_words[1] = vector[1];
@@ -45,7 +45,7 @@ inline void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const voi
     if (kind != RXV_OF_FRAME)
         return parse_report_vector(pAd, kind, pRxBlk, static_cast<const RXV_ENTRY *>(vector));
     const auto *of_frame = static_cast<const RXD_VECTOR *>(vector);
-    store_rx_rate(pRxBlk, of_frame->word);
+    store_rx_rate_words(pRxBlk, of_frame->word);
     if ((pRxBlk->pHeader[0] & type_mask) != data)
         store_rx_signal_and_rate(pRxBlk, of_frame);
 }

@@ -60,12 +60,12 @@ bool is_for_authenticator(const RX_BLK *pRxBlk, const WDEV *wdev)
 
 // True: the station may have associated only to get the WEP key by WPS. With WEP, no handshake shows when the station
 // has the key.
-bool is_waiting_for_wep_key(const MAC_TABLE_ENTRY *entry, const WDEV *wdev)
+bool may_lack_wep_key(const MAC_TABLE_ENTRY *entry, const WDEV *wdev)
 {
     return entry->WscCapable && entry->SecConfig.PairwiseCipher & CIPHER_WEP && !wdev->SecConfig.IEEE8021X;
 }
 
-bool is_bss_interface(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool has_valid_bss_idx(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool exists = wdev->func_idx < MAX_MBSSID_NUM;
     ASSERT_TEXT(exists, "wdev->func_idx < MAX_MBSSID_NUM(pAd)");
@@ -97,14 +97,14 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
 {
     WDEV *wdev = wdev_at(pAd, wdev_idx);
     ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
-    if (!wdev || !is_eapol(pRxBlk) || (is_ap(wdev) && !is_bss_interface(pAd, wdev))) {
+    if (!wdev || !is_eapol(pRxBlk) || (is_ap(wdev) && !has_valid_bss_idx(pAd, wdev))) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;
     }
     // True: the frame is unencrypted, although the station has a key. Any device could have sent the frame.
     const bool in_clear = pRxBlk->CipherMis;
     const bool was_authorized =
-        may_pass_port(pAd->MacTab.tr_entry[entry->wcid], false) && !is_waiting_for_wep_key(entry, wdev);
+        may_pass_port(pAd->MacTab.tr_entry[entry->wcid], false) && !may_lack_wep_key(entry, wdev);
     // An unencrypted frame with the address of an authorized station is dropped, unless it is an EAPOL-Key frame: the
     // handshake checks the MIC of EAPOL-Key frames.
     if (in_clear && was_authorized && pRxBlk->pData[PACKET_TYPE_OFFSET] != EAPOL_PACKET_KEY) {

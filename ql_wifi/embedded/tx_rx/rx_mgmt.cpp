@@ -22,7 +22,7 @@ constexpr u8 FC1_POWER_MGMT = 0x10, FC1_PROTECTED = 0x40;
 // counts only if its entry has the transmitter's address, because the chip's station table may be older than the
 // driver's. Otherwise, the address is looked up. This is not enough for a station with protected management frames,
 // because the chip did not check the frame with its key.
-MAC_TABLE_ENTRY *resolve_mgmt_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *find_and_set_mgmt_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!entry || !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN)) {
@@ -88,7 +88,7 @@ void handle_mgmt_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return;
     const u8 *header = pRxBlk->pHeader;
     const FrameKind kind = FrameKind(header[0] >> 4);
-    const MAC_TABLE_ENTRY *entry = resolve_mgmt_sender(pAd, pRxBlk);
+    const MAC_TABLE_ENTRY *entry = find_and_set_mgmt_sender(pAd, pRxBlk);
     if (!may_receive_mgmt_frame(pAd, pRxBlk, entry, kind))
         return;
     if (kind == FrameKind::Auth && header[1] & FC1_PROTECTED && !pRxBlk->pRxInfo->Decrypted &&

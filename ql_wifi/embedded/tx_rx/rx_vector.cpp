@@ -95,6 +95,6 @@ void parse_report_vector(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const RXV_E
         ParseRxVStat(pAd, entry);
     if (ate_running(pAd))
         QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_VECTOR, entry);
-    store_rx_rate(pRxBlk, entry->word + VECTOR_WORD_OFFSET);
+    store_rx_rate_words(pRxBlk, entry->word + VECTOR_WORD_OFFSET);
     pRxBlk->rx_rate = rx_vector_rate(pRxBlk->rate_words);
 }

@@ -52,7 +52,7 @@ void end_uapsd_period_on_eosp(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
 
 bool is_group_addressed(const RX_BLK *pRxBlk) { return pRxBlk->Addr1[0] & 1; }
 
-void count_root_ap_frame(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
+void count_frame_and_keep_link_alive(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
 {
     VSMP_GetCurrentSystemTime(&link->BeaconRxTime);
     link->counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
@@ -114,7 +114,7 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS && !pRxBlk->CipherMis) {
         if (!link || !link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
             return 0;
-        count_root_ap_frame(link, pRxBlk);
+        count_frame_and_keep_link_alive(link, pRxBlk);
         // Only frames without a cipher error get here, because ApCliHandleRxBroadcastFrame() can disconnect a repeater
         // client.
         if (may_be_own_echo(pAd, pRxBlk) && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))

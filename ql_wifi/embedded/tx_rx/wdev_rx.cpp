@@ -116,7 +116,7 @@ static bool process_rx_ring(VSMP_ADAPTER *pAd)
         if (pkt)
             process_received_frame(pAd, pRxBlk, pkt);
         else if (!pending)
-            return rx_ring_has_frames(pAd);
+            return rx_ring_has_leftover_frames(pAd);
     }
     return true;
 }

@@ -51,7 +51,7 @@ constexpr u32 power_limit_num()
 }
 
 // Returns the next word of the line, or null. Only spaces separate words.
-const char *next_token(const char **text)
+const char *next_text_word(const char **text)
 {
     *text += std::strspn(*text, " ");
     const char *token = *text;
@@ -67,7 +67,7 @@ void parse_power_limits(const char *line, Row *row)
     for (const LimitGroup &group : power_limit_groups<Row>()) {
         const bool present = group.band == BOTH_BANDS || group.band == row->band;
         for (u32 i = 0; i < group.count; i++, value++) {
-            const char *token = present ? next_token(&line) : nullptr;
+            const char *token = present ? next_text_word(&line) : nullptr;
             if (token)
                 *value = u8(os_str_tol(token, nullptr, 10) * 2);
         }
@@ -85,7 +85,7 @@ Row *last_power_row(ListLink *list)
 template <class Row>
 bool add_channel_power_limits(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
 {
-    const char *number = next_token(&line);
+    const char *number = next_text_word(&line);
     if (!number)
         return true;
 

@@ -55,7 +55,7 @@ void print_fixed_rate_usage(bool fallback)
 
 // Fills all eight rates of the station's entry in the chip with the fixed rate. Also switches rate adaptation off for
 // all BSSs. Only used if the firmware doesn't choose the rates.
-void write_fixed_rate_to_wtbl(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
+void set_fixed_rate_and_stop_adaptation(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))
         bss.wdev.bAutoTxRateSwitch = 0;
@@ -89,7 +89,7 @@ bool apply_fixed_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fal
     entry->LastTxRate = pAd->LastTxRate = rate_bits(entry->HTPhyMode);
 
     if (!pAd->chipCap.fw_rate_adapt) {
-        write_fixed_rate_to_wtbl(pAd, rate, stbc);
+        set_fixed_rate_and_stop_adaptation(pAd, rate, stbc);
         return true;
     }
     entry->fgAutoTxRateSwitch = 0;

@@ -50,7 +50,7 @@ u8 HcGetWmmIdx(VSMP_ADAPTER *, const WDEV *);
 
 u8 HcGetBandByChannel(VSMP_ADAPTER *, u8 channel);
 u8 HcGetExtCha(VSMP_ADAPTER *, u8 channel);
-u8 HcGetTunedExtCha(VSMP_ADAPTER *, u8 channel);
+u8 HcGetCentralChSide(VSMP_ADAPTER *, u8 channel);
 u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 
 // These functions only read or store the driver's state of a radio or of green AP. They don't switch anything in the

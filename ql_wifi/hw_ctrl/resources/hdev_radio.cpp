@@ -99,7 +99,7 @@ u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
 
 // Returns whether the centre of the band's wide channel is above this 20 MHz channel (EXT_CHA_ABOVE) or below it
 // (EXT_CHA_BELOW). At 20 MHz, returns EXT_CHA_NONE. At 80 MHz, the secondary channel may be on the other side.
-u8 HcGetTunedExtCha(VSMP_ADAPTER *pAd, u8 channel)
+u8 HcGetCentralChSide(VSMP_ADAPTER *pAd, u8 channel)
 {
     const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
     if (!band || band->pRadioCtrl->Bw == BW_20 || band->pRadioCtrl->CentralCh == channel)

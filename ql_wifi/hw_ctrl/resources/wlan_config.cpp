@@ -78,24 +78,23 @@ void wpf_exit(VSMP_ADAPTER *pAd)
 
 // --- access to one field in an interface's slot ----------------------------------------------------------------------
 template <class Part, class Value>
-static Value get_config_value(const WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field)
+static Value get_slot_field(const WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field)
 {
     return wdev->wpf_cfg ? wdev->wpf_cfg->*part.*field : Value{};
 }
 template <class Part, class Value>
-static Value get_config_value(const WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field)
+static Value get_slot_field(const WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field)
 {
     return wdev->wpf_op ? wdev->wpf_op->*part.*field : Value{};
 }
 template <class Part, class Value>
-static void set_config_value(WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field, std::type_identity_t<Value> value)
+static void set_slot_field(WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field, std::type_identity_t<Value> value)
 {
     if (wdev->wpf_cfg)
         wdev->wpf_cfg->*part.*field = value;
 }
 template <class Part, class Value>
-static void set_config_value(WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field,
-                             std::type_identity_t<Value> value)
+static void set_slot_field(WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field, std::type_identity_t<Value> value)
 {
     if (wdev->wpf_op)
         wdev->wpf_op->*part.*field = value;
@@ -136,10 +135,10 @@ static void store_secondary_channel_offset(WLAN_OPERATE *op, u8 ext_cha)
 }
 
 // --- configured values -------------------------------------------------------------------------------------------
-u8 wlan_config_get_tx_stream(const WDEV *wdev) { return get_config_value(wdev, PHY, &PHY_CFG::tx_stream); }
-void wlan_config_set_tx_stream(WDEV *wdev, u8 streams) { set_config_value(wdev, PHY, &PHY_CFG::tx_stream, streams); }
-u8 wlan_config_get_rx_stream(const WDEV *wdev) { return get_config_value(wdev, PHY, &PHY_CFG::rx_stream); }
-void wlan_config_set_rx_stream(WDEV *wdev, u8 streams) { set_config_value(wdev, PHY, &PHY_CFG::rx_stream, streams); }
+u8 wlan_config_get_tx_stream(const WDEV *wdev) { return get_slot_field(wdev, PHY, &PHY_CFG::tx_stream); }
+void wlan_config_set_tx_stream(WDEV *wdev, u8 streams) { set_slot_field(wdev, PHY, &PHY_CFG::tx_stream, streams); }
+u8 wlan_config_get_rx_stream(const WDEV *wdev) { return get_slot_field(wdev, PHY, &PHY_CFG::rx_stream); }
+void wlan_config_set_rx_stream(WDEV *wdev, u8 streams) { set_slot_field(wdev, PHY, &PHY_CFG::rx_stream, streams); }
 
 u8 wlan_config_get_ack_policy(const WDEV *wdev, u8 ac)
 {
@@ -158,8 +157,8 @@ void wlan_config_set_ack_policy_all(WPF_CTRL *pool, const u8 *policy)
         os_move_mem(slot.config.phy.ack_policy, policy, WMM_QUE_NUM);
 }
 
-u8 wlan_config_get_configured_ht_bw(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_bw); }
-bool wlan_config_is_narrow_for_link(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::narrow_for_link); }
+u8 wlan_config_get_configured_ht_bw(const WDEV *wdev) { return get_slot_field(wdev, HT, &HT_CFG::ht_bw); }
+bool wlan_config_is_narrow_for_link(const WDEV *wdev) { return get_slot_field(wdev, HT, &HT_CFG::narrow_for_link); }
 u8 wlan_config_get_ht_bw(const WDEV *wdev)
 {
     const bool uses_ht = !wdev->PhyMode || wdev->PhyMode & (WMODE_GN | WMODE_AN); // PhyMode is 0 until a mode is chosen
@@ -167,13 +166,13 @@ u8 wlan_config_get_ht_bw(const WDEV *wdev)
 }
 void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {
-    set_config_value(wdev, HT, &HT_CFG::ht_bw, ht_bw);
-    set_config_value(wdev, HT, &HT_CFG::narrow_for_link, FALSE);
+    set_slot_field(wdev, HT, &HT_CFG::ht_bw, ht_bw);
+    set_slot_field(wdev, HT, &HT_CFG::narrow_for_link, FALSE);
     wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
 }
 void wlan_config_set_narrow_for_link(WDEV *wdev, u8 narrow)
 {
-    set_config_value(wdev, HT, &HT_CFG::narrow_for_link, narrow);
+    set_slot_field(wdev, HT, &HT_CFG::narrow_for_link, narrow);
     if (narrow) // otherwise, the interface returns to 40 MHz when its band restarts
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
 }
@@ -187,10 +186,10 @@ void wlan_config_set_ht_bw_all(WPF_CTRL *pool, u8 ht_bw)
     }
 }
 
-u8 wlan_config_get_vht_bw(const WDEV *wdev) { return get_config_value(wdev, VHT, &VHT_CFG::vht_bw); }
+u8 wlan_config_get_vht_bw(const WDEV *wdev) { return get_slot_field(wdev, VHT, &VHT_CFG::vht_bw); }
 void wlan_config_set_vht_bw(WDEV *wdev, u8 vht_bw)
 {
-    set_config_value(wdev, VHT, &VHT_CFG::vht_bw, vht_bw);
+    set_slot_field(wdev, VHT, &VHT_CFG::vht_bw, vht_bw);
     wlan_operate_set_vht_bw(wdev, vht_bw);
 }
 
@@ -202,26 +201,26 @@ void wlan_config_set_vht_bw_all(WPF_CTRL *pool, u8 vht_bw)
     }
 }
 
-u8 wlan_config_get_ext_cha(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ext_cha); }
-void wlan_config_set_next_ext_cha(WDEV *wdev, u8 ext_cha) { set_config_value(wdev, HT, &HT_CFG::ext_cha, ext_cha); }
+u8 wlan_config_get_ext_cha(const WDEV *wdev) { return get_slot_field(wdev, HT, &HT_CFG::ext_cha); }
+void wlan_config_set_next_ext_cha(WDEV *wdev, u8 ext_cha) { set_slot_field(wdev, HT, &HT_CFG::ext_cha, ext_cha); }
 void wlan_config_set_ext_cha(WDEV *wdev, u8 ext_cha)
 {
     wlan_config_set_next_ext_cha(wdev, ext_cha);
     wlan_operate_set_ext_cha(wdev, ext_cha);
 }
 
-u8 wlan_config_get_ht_stbc(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_stbc); }
-void wlan_config_set_ht_stbc(WDEV *wdev, u8 on) { set_config_value(wdev, HT, &HT_CFG::ht_stbc, on); }
-u8 wlan_config_get_ht_ldpc(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_ldpc); }
-void wlan_config_set_ht_ldpc(WDEV *wdev, u8 on) { set_config_value(wdev, HT, &HT_CFG::ht_ldpc, on); }
-u8 wlan_config_get_ht_gi(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_gi); }
-void wlan_config_set_ht_gi(WDEV *wdev, u8 is_short) { set_config_value(wdev, HT, &HT_CFG::ht_gi, is_short); }
-u8 wlan_config_get_ht_protect_en(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_protect_en); }
-void wlan_config_set_ht_protect_en(WDEV *wdev, u8 on) { set_config_value(wdev, HT, &HT_CFG::ht_protect_en, on); }
-u8 wlan_config_get_vht_stbc(const WDEV *wdev) { return get_config_value(wdev, VHT, &VHT_CFG::vht_stbc); }
-void wlan_config_set_vht_stbc(WDEV *wdev, u8 on) { set_config_value(wdev, VHT, &VHT_CFG::vht_stbc, on); }
-u8 wlan_config_get_vht_ldpc(const WDEV *wdev) { return get_config_value(wdev, VHT, &VHT_CFG::vht_ldpc); }
-void wlan_config_set_vht_ldpc(WDEV *wdev, u8 on) { set_config_value(wdev, VHT, &VHT_CFG::vht_ldpc, on); }
+u8 wlan_config_get_ht_stbc(const WDEV *wdev) { return get_slot_field(wdev, HT, &HT_CFG::ht_stbc); }
+void wlan_config_set_ht_stbc(WDEV *wdev, u8 on) { set_slot_field(wdev, HT, &HT_CFG::ht_stbc, on); }
+u8 wlan_config_get_ht_ldpc(const WDEV *wdev) { return get_slot_field(wdev, HT, &HT_CFG::ht_ldpc); }
+void wlan_config_set_ht_ldpc(WDEV *wdev, u8 on) { set_slot_field(wdev, HT, &HT_CFG::ht_ldpc, on); }
+u8 wlan_config_get_ht_gi(const WDEV *wdev) { return get_slot_field(wdev, HT, &HT_CFG::ht_gi); }
+void wlan_config_set_ht_gi(WDEV *wdev, u8 is_short) { set_slot_field(wdev, HT, &HT_CFG::ht_gi, is_short); }
+u8 wlan_config_get_ht_protect_en(const WDEV *wdev) { return get_slot_field(wdev, HT, &HT_CFG::ht_protect_en); }
+void wlan_config_set_ht_protect_en(WDEV *wdev, u8 on) { set_slot_field(wdev, HT, &HT_CFG::ht_protect_en, on); }
+u8 wlan_config_get_vht_stbc(const WDEV *wdev) { return get_slot_field(wdev, VHT, &VHT_CFG::vht_stbc); }
+void wlan_config_set_vht_stbc(WDEV *wdev, u8 on) { set_slot_field(wdev, VHT, &VHT_CFG::vht_stbc, on); }
+u8 wlan_config_get_vht_ldpc(const WDEV *wdev) { return get_slot_field(wdev, VHT, &VHT_CFG::vht_ldpc); }
+void wlan_config_set_vht_ldpc(WDEV *wdev, u8 on) { set_slot_field(wdev, VHT, &VHT_CFG::vht_ldpc, on); }
 
 EDCA_SET *wlan_config_get_ht_edca(WDEV *wdev) { return wdev->wpf_cfg ? &wdev->wpf_cfg->ht.edca : nullptr; }
 void wlan_config_set_edca_valid(WDEV *wdev, u8 valid)
@@ -236,14 +235,11 @@ void wlan_config_set_edca_valid_all(WPF_CTRL *pool, u8 valid)
         slot.config.ht.edca.bValid = valid;
 }
 
-u32 wlan_config_get_frag_thld(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::frag_thld); }
-void wlan_config_set_frag_thld(WDEV *wdev, u32 bytes) { set_config_value(wdev, HT, &HT_CFG::frag_thld, bytes); }
-u32 wlan_config_get_rts_len_thld(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::rts_len_thld); }
-void wlan_config_set_rts_len_thld(WDEV *wdev, u32 bytes) { set_config_value(wdev, HT, &HT_CFG::rts_len_thld, bytes); }
-void wlan_config_set_rts_pkt_thld(WDEV *wdev, u8 packets)
-{
-    set_config_value(wdev, HT, &HT_CFG::rts_pkt_thld, packets);
-}
+u32 wlan_config_get_frag_thld(const WDEV *wdev) { return get_slot_field(wdev, HT, &HT_CFG::frag_thld); }
+void wlan_config_set_frag_thld(WDEV *wdev, u32 bytes) { set_slot_field(wdev, HT, &HT_CFG::frag_thld, bytes); }
+u32 wlan_config_get_rts_len_thld(const WDEV *wdev) { return get_slot_field(wdev, HT, &HT_CFG::rts_len_thld); }
+void wlan_config_set_rts_len_thld(WDEV *wdev, u32 bytes) { set_slot_field(wdev, HT, &HT_CFG::rts_len_thld, bytes); }
+void wlan_config_set_rts_pkt_thld(WDEV *wdev, u8 packets) { set_slot_field(wdev, HT, &HT_CFG::rts_pkt_thld, packets); }
 
 // --- values in use -----------------------------------------------------------------------------------------------
 static bool has_operating_config(const WDEV *wdev, const char *caller)
@@ -293,7 +289,7 @@ void wlan_operate_set_state(WDEV *wdev, u8 state)
         wdev->wpf_op->state = state;
 }
 
-u8 wlan_operate_get_bw(const WDEV *wdev) { return get_config_value(wdev, OP_PHY, &PHY_OPER::bw); }
+u8 wlan_operate_get_bw(const WDEV *wdev) { return get_slot_field(wdev, OP_PHY, &PHY_OPER::bw); }
 
 void wlan_operate_set_prim_ch(WDEV *wdev, u8 channel)
 {
@@ -303,7 +299,7 @@ void wlan_operate_set_prim_ch(WDEV *wdev, u8 channel)
     wdev->wpf_op->ht_status.addht.Channel = channel;
 }
 
-u8 wlan_operate_get_ht_bw(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::ht_bw); }
+u8 wlan_operate_get_ht_bw(const WDEV *wdev) { return get_slot_field(wdev, OP_HT, &HT_OPER::ht_bw); }
 void wlan_operate_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {
     if (!wdev->wpf_op)
@@ -316,7 +312,7 @@ void wlan_operate_set_ht_bw(WDEV *wdev, u8 ht_bw)
     operate_loader_ht_bw(wdev->wpf_op);
 }
 
-u8 wlan_operate_get_vht_bw(const WDEV *wdev) { return get_config_value(wdev, OP_VHT, &VHT_OPER::vht_bw); }
+u8 wlan_operate_get_vht_bw(const WDEV *wdev) { return get_slot_field(wdev, OP_VHT, &VHT_OPER::vht_bw); }
 void wlan_operate_set_vht_bw(WDEV *wdev, u8 vht_bw)
 {
     if (!wdev->wpf_op)
@@ -329,7 +325,7 @@ void wlan_operate_set_vht_bw(WDEV *wdev, u8 vht_bw)
     operate_loader_bw(wdev->wpf_op);
 }
 
-u8 wlan_operate_get_ext_cha(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::ext_cha); }
+u8 wlan_operate_get_ext_cha(const WDEV *wdev) { return get_slot_field(wdev, OP_HT, &HT_OPER::ext_cha); }
 
 static bool uses_40mhz_on_channel(const WDEV *wdev, u8 channel)
 {
@@ -362,7 +358,7 @@ void wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
     }
 }
 
-void wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes) { set_config_value(wdev, OP_HT, &HT_OPER::frag_thld, bytes); }
+void wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes) { set_slot_field(wdev, OP_HT, &HT_OPER::frag_thld, bytes); }
 
 static void send_rts_thld(WDEV *wdev)
 {
@@ -372,17 +368,17 @@ static void send_rts_thld(WDEV *wdev)
             HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld));
 }
 
-u8 wlan_operate_get_rts_pkt_thld(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::rts_pkt_thld); }
+u8 wlan_operate_get_rts_pkt_thld(const WDEV *wdev) { return get_slot_field(wdev, OP_HT, &HT_OPER::rts_pkt_thld); }
 void wlan_operate_set_rts_pkt_thld(WDEV *wdev, u8 packets)
 {
-    set_config_value(wdev, OP_HT, &HT_OPER::rts_pkt_thld, packets);
+    set_slot_field(wdev, OP_HT, &HT_OPER::rts_pkt_thld, packets);
     send_rts_thld(wdev);
 }
 
-u32 wlan_operate_get_rts_len_thld(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::rts_len_thld); }
+u32 wlan_operate_get_rts_len_thld(const WDEV *wdev) { return get_slot_field(wdev, OP_HT, &HT_OPER::rts_len_thld); }
 void wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
 {
-    set_config_value(wdev, OP_HT, &HT_OPER::rts_len_thld, bytes);
+    set_slot_field(wdev, OP_HT, &HT_OPER::rts_len_thld, bytes);
     send_rts_thld(wdev);
 }
 
@@ -397,17 +393,14 @@ Status set_rts_len_thld_of_band(WDEV *wdev, u32 bytes)
         if (!other || HcGetBandByWdev(other) != band)
             continue;
         wlan_config_set_rts_len_thld(other, bytes);
-        set_config_value(other, OP_HT, &HT_OPER::rts_len_thld, bytes);
+        set_slot_field(other, OP_HT, &HT_OPER::rts_len_thld, bytes);
     }
     return STATUS_OK;
 }
 
 HT_OPERATION *wlan_operate_get_addht(WDEV *wdev) { return wdev->wpf_op ? &wdev->wpf_op->ht_status.addht : nullptr; }
-u16 wlan_operate_get_non_gf_sta(const WDEV *wdev)
-{
-    return get_config_value(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta);
-}
+u16 wlan_operate_get_non_gf_sta(const WDEV *wdev) { return get_slot_field(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta); }
 void wlan_operate_set_non_gf_sta(WDEV *wdev, u16 stations)
 {
-    set_config_value(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta, stations);
+    set_slot_field(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta, stations);
 }

@@ -1,6 +1,6 @@
 #include "ql_wifi/test_mode/commands/ate_args.h"
 
-u32 read_number_list(const char *text, std::span<s32> numbers, u32 base, char separator)
+u32 parse_and_count_numbers(const char *text, std::span<s32> numbers, u32 base, char separator)
 {
     u32 found = 0;
     while (text && *text) {

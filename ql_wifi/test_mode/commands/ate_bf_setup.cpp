@@ -130,7 +130,7 @@ bool parse_decimal_fields(const char *name, const char *text, u32 length, std::s
         LOG(LOG_BF, LOG_ERROR, "%s: No parameters!! \n", name);
         return false;
     }
-    const u32 num = read_number_list(text, items);
+    const u32 num = parse_and_count_numbers(text, items);
     if (std::strlen(text) != length || num < items.size()) {
         LOG(LOG_BF, LOG_ERROR, "%s: Wrong parameter format!! \n", name);
         return false;

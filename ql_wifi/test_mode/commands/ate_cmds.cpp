@@ -212,7 +212,7 @@ static bool SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
         return false;
     ECHO("%s: Parm = %s\n", __func__, text_or_empty(text));
     s32 count = 0;
-    read_number_list(text, {&count, 1});
+    parse_and_count_numbers(text, {&count, 1});
     if (count < 1 || count > s32(ATE_MAX_MPS_ITEMS))
         return log_mps_usage(type);
 
@@ -221,7 +221,7 @@ static bool SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
         REFUSE("%s: Mem allocate fail\n", __func__);
         return log_mps_usage(type);
     }
-    const u32 found = read_number_list(text, {items, u32(count) + 1}) - 1;
+    const u32 found = parse_and_count_numbers(text, {items, u32(count) + 1}) - 1;
     bool done = false;
     if (found >= u32(count))
         done = QL_MPSSetParm(pAd, type, u8(band), {reinterpret_cast<const u32 *>(items + 1), u32(count)}) == STATUS_OK;
@@ -270,7 +270,7 @@ static bool SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     s32 number[2] = {}; // ATE_MAC_*, then 1 for on or 0 for off
-    read_number_list(text, number, 16);
+    parse_and_count_numbers(text, number, 16);
     return band >= 0 && ate_running(pAd) && QlATESetMacTxRx(pAd, u32(number[0]), u8(number[1]), u8(band)) == STATUS_OK;
 }
 
@@ -280,7 +280,7 @@ static bool SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
     if (band < 0)
         return false;
     s32 number[3] = {};
-    read_number_list(text, number, 16);
+    parse_and_count_numbers(text, number, 16);
     const ATE_RX_FILTER filter{
         .FrameMask = u32(number[2]), .Promiscuous = u8(number[0]), .Report = u8(number[1]), .Band = u8(band)};
     ECHO("%s: Promiscuous:%x, FrameReport:%x, filterMask:%x\n", __func__, filter.Promiscuous, filter.Report,
@@ -345,7 +345,7 @@ static bool SetATEBssid(VSMP_ADAPTER *pAd, char *text)
 static bool SetATEPayload(VSMP_ADAPTER *pAd, char *text)
 {
     u8 byte[1];
-    if (!parse_hex_bytes(text, byte))
+    if (!parse_exact_colon_bytes(text, byte))
         return false;
     pAd->ATECtrl.Band[0].Payload[0] = byte[0];
     LOG(LOG_BF, LOG_TRACE, "Set_ATE_Payload_Proc (repeated pattern = 0x%2x)\n", byte[0]);
@@ -416,7 +416,7 @@ bool SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
     s32 selection = parse_number(text);
     if (has_mode) {
         s32 number[2] = {};
-        read_number_list(text, number);
+        parse_and_count_numbers(text, number);
         selection = number[0] == by_extension ? s32(u32(number[1]) | 0x80000000) : pAd->ATECtrl.Band[band].TxAntennaSel;
     }
     return QL_ATESetTxAntenna(pAd, selection, u8(band)) == STATUS_OK;

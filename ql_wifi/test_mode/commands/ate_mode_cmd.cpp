@@ -91,7 +91,7 @@ Status run_pre_calibration(VSMP_ADAPTER *pAd, u8, const char *parameter)
 Status write_pa_trim_values(VSMP_ADAPTER *pAd, u8, const char *parameter)
 {
     s32 items[4] = {};
-    const u32 num = read_number_list(parameter, items, 16, '-');
+    const u32 num = parse_and_count_numbers(parameter, items, 16, '-');
     u32 words[4];
     for (u32 i = 0; i < std::size(words); i++) {
         words[i] = u32(items[i]);
@@ -239,7 +239,7 @@ bool SetATEChannel(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_BF, LOG_OFF, "%s, band:%x: Channel = %s\n", __func__, band, text_or_empty(text));
     enum { CHANNEL, CHANNEL_BAND, PRI_SEL, CHANNEL_2, NUM };
     s32 number[NUM] = {};
-    read_number_list(text, number);
+    parse_and_count_numbers(text, number);
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     info.Channel = u8(number[CHANNEL]);
     info.Channel2 = u8(number[CHANNEL_2]);
@@ -265,7 +265,7 @@ static bool set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
     enum { BAND, CHANNEL, CHANNEL_2, SYS_BW, PKT_BW, PRI_SEL, REASON, CHANNEL_BAND, NUM };
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
     s32 number[NUM];
-    const u32 num = read_number_list(text, number);
+    const u32 num = parse_and_count_numbers(text, number);
     ATE_BAND_INFO *band = num < NUM ? nullptr : find_ate_band(pAd, number[BAND]);
     if (!band)
         return false;
@@ -287,7 +287,7 @@ static bool set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
     s32 number[NUM];
-    ATE_BAND_INFO *band = read_number_list(text, number) < NUM ? nullptr : find_ate_band(pAd, number[BAND]);
+    ATE_BAND_INFO *band = parse_and_count_numbers(text, number) < NUM ? nullptr : find_ate_band(pAd, number[BAND]);
     if (!band || ate_check_start_allowed(pAd, number[BAND], ATE_START_FRAMES) != STATUS_OK)
         return false;
     if (ate_mcs32_lacks_40mhz(*band, u8(number[MCS]))) {

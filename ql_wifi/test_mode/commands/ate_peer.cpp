@@ -89,7 +89,7 @@ void parse_numeric_parameter(Peer *peer, const char *key, const char *text)
 // --- values that are texts ------------------------------------------------------------------------------------------
 void parse_peer_address(VSMP_ADAPTER *, Peer *peer, const char *text)
 {
-    if (parse_hex_bytes(text, peer->Addr))
+    if (parse_exact_colon_bytes(text, peer->Addr))
         return;
     LOG_PEER("\t%s(): Invalid MAC address(%s), use default\n", PARSER, text);
     os_zero_mem(peer->Addr, ADDR_LEN);

@@ -54,7 +54,7 @@ u32 tx_power_of_antenna(Test &test, Band &)
 
 u32 sequence_number(Test &, Band &band) { return (band.Header[22] | band.Header[23] << 8) >> 4; }
 u32 has_long_preamble(Test &, Band &band) { return band.TxMode != MODE_CCK || band.Mcs < 8; }
-u32 is_sending(Test &test, Band &band)
+u32 is_tx_started(Test &test, Band &band)
 {
     return &band == test.Band ? test.ToolTxRuns : (band.Mode & ATE_MODE_BIT_TXFRAME) != 0;
 }
@@ -94,7 +94,7 @@ constexpr FIELD kFrame[] = {
 };
 constexpr FIELD kExtension[] = {
     {"SKB Allocate = %d\n", band_field<&Band::PktReady>},
-    {"TxStatus = %d\n", is_sending},
+    {"TxStatus = %d\n", is_tx_started},
     {"wdev_idx = %d\n", band_field<&Band::wdev_idx>},
     {"QID = %d\n", band_field<&Band::QueIdx>},
     {"PriSel = %d\n", band_field<&Band::PriSel>},
@@ -174,7 +174,7 @@ bool SetATEShow(VSMP_ADAPTER *pAd, char *text)
     if (band < 0)
         return false;
     s32 detailed = 0;
-    for (u32 more = read_number_list(text, {&detailed, 1}); more > 1; more--)
+    for (u32 more = parse_and_count_numbers(text, {&detailed, 1}); more > 1; more--)
         LOG(LOG_ANY, LOG_OFF, "%s: set wrong parameters\n", __func__);
     const ATE_CTRL &test = pAd->ATECtrl;
     LOG(LOG_ANY, LOG_OFF, "%s: ExtendInfo = %d \n", __func__, u8(detailed));

@@ -50,34 +50,35 @@ static bool SetATEIBfGdCal(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[4];
     PRINT("%s\n", __func__);
-    return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], 0) == STATUS_OK;
+    return parse_exact_colon_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], 0) == STATUS_OK;
 }
 
 bool SetATEIBfInstCal(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[5];
     PRINT("%s\n", __func__);
-    return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
+    return parse_exact_colon_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
 }
 
 bool SetATEIBfPhaseComp(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[5]; // bandwidth, band, group, read_from_e2p, value2
-    return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, b[0], b[2] == 1, b[1], b[2], b[3], b[4]) == STATUS_OK;
+    return parse_exact_colon_bytes(text, b) &&
+           CmdITxBfPhaseComp(pAd, b[0], b[2] == 1, b[1], b[2], b[3], b[4]) == STATUS_OK;
 }
 
 static bool SetATEIBfPhaseVerify(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[6]; // group, group_l_m_h, sx2, value1 and value2 of the calibration, then read_from_e2p
     PRINT("%s\n", __func__);
-    return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, 0, b[0] == 1, b[2], b[0], b[5], 0) == STATUS_OK &&
+    return parse_exact_colon_bytes(text, b) && CmdITxBfPhaseComp(pAd, 0, b[0] == 1, b[2], b[0], b[5], 0) == STATUS_OK &&
            CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
 }
 
 bool SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[3];
-    return parse_hex_bytes(text, b) && iBFPhaseCalE2PUpdate(pAd, b[0], b[1], b[2]);
+    return parse_exact_colon_bytes(text, b) && iBFPhaseCalE2PUpdate(pAd, b[0], b[1], b[2]);
 }
 
 // --- tags and angles of a profile -----------------------------------------------------------------------------------
@@ -153,7 +154,7 @@ static bool set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, cons
     constexpr u8 extensions[] = {24, 8, 16, 24}; // MCS of the sounding NDP; the index is `rows`
     u8 b[3];                                     // profile, an unused byte, columns
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    if (band < 0 || !parse_hex_bytes(text, b) || ate_is_ap_station(pAd, ATE_TEST_PEER))
+    if (band < 0 || !parse_exact_colon_bytes(text, b) || ate_is_ap_station(pAd, ATE_TEST_PEER))
         return false;
     const ATE_CTRL &test = pAd->ATECtrl;
     const u8 pfmu = b[0], columns = b[2];
@@ -208,7 +209,7 @@ bool SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
     constexpr u8 profile = 2;
     u8 b[3]; // 1 to send with beamforming, 0 to send without; WCID of the station; number of frames
     ATE_BAND_INFO *band = ate_band_of_request(pAd);
-    if (!band || !parse_hex_bytes(text, b))
+    if (!band || !parse_exact_colon_bytes(text, b))
         return false;
     ATE_CTRL &test = pAd->ATECtrl;
     test.Wcid = b[1];
@@ -239,7 +240,7 @@ static bool parse_digit(const char *name, const char *text, u8 *digit)
     return true;
 }
 
-static void set_bf_certification_enabled(VSMP_ADAPTER *pAd, u8 on)
+static void select_certification_spe_idx(VSMP_ADAPTER *pAd, u8 on)
 {
     pAd->BfCertificationOn = on;
     PRINT("%s: BF certification On: %d !!!!!\n", "SetATESpeIdx", on);
@@ -250,7 +251,7 @@ static bool SetATESpeIdx(VSMP_ADAPTER *pAd, char *text)
     u8 on;
     if (!parse_digit(__func__, text, &on))
         return false;
-    set_bf_certification_enabled(pAd, on);
+    select_certification_spe_idx(pAd, on);
     return true;
 }
 
@@ -281,7 +282,7 @@ static bool SetATEEBfTx(VSMP_ADAPTER *pAd, char *text)
     PRINT(band ? "%s: Info->eTxBf = %d !!!!! \n" : "%s: ATECtrl->eTxBf = %d !!!!! \n", __func__, on);
     pAd->ATECtrl.Wcid = ATE_TEST_PEER;
     os_move_mem(ate_peer_or_first(pAd, ATE_TEST_PEER)->Addr, golden_device, ADDR_LEN);
-    set_bf_certification_enabled(pAd, on != 0);
+    select_certification_spe_idx(pAd, on != 0);
     return QL_ATEGenPkt(pAd, u8(band)) == STATUS_OK;
 }
 

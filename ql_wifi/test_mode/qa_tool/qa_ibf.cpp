@@ -49,7 +49,7 @@ bool start_phase_calibration(VSMP_ADAPTER *pAd, char *text)
     return false;
 }
 
-bool write_phases_to_eeprom(VSMP_ADAPTER *pAd, char *text)
+bool force_eeprom_phase_update(VSMP_ADAPTER *pAd, char *text)
 {
     pAd->IBfPhases.AnyFailed = FALSE; // the phases are then stored even if a group has failed its verification
     return SetATETxBfPhaseE2pUpdate(pAd, text);
@@ -73,7 +73,7 @@ constexpr STEP kSteps[] = {
     {start_phase_calibration, 5, false, " ATE_IBF_GD_CAL is failed!!\n"},
     {start_phase_calibration, 5, false, " ATE_IBF_INST_VERIFY is failed!!\n"},
     {},
-    {write_phases_to_eeprom, 3, true, " ATE_IBF_PHASE_E2P_UPDATE is failed!!\n"},
+    {force_eeprom_phase_update, 3, true, " ATE_IBF_PHASE_E2P_UPDATE is failed!!\n"},
 };
 
 void format_step_text(std::span<char> text, const STEP &step, std::span<const u32> values)
@@ -141,7 +141,7 @@ int pqt_iBFResult_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 int pqt_iBFChanProfSet_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     char text[128];
-    format_hex_values(text, qa, "33333333333");
+    read_request_as_hex_text(text, qa, "33333333333");
     if (SetATETxBfChanProfileUpdate(pAd, text))
         return PQT_STATUS_OK;
     LOG(LOG_BF, LOG_ERROR, " SetATETxBfChanProfileUpdate is failed!!\n");

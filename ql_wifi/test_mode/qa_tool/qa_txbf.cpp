@@ -64,7 +64,7 @@ int request_bf_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, bool (*ask)(VS
 }
 
 // --- text of a private command -------------------------------------------------------------------------------------
-void format_hex_values(std::span<char> text, QaCall &qa, const char *widths)
+void read_request_as_hex_text(std::span<char> text, QaCall &qa, const char *widths)
 {
     u32 used = 0;
     for (const char *width = widths; *width && used < text.size(); width++) {
@@ -83,7 +83,7 @@ int command_result_to_qa_status(bool done) { return done ? PQT_STATUS_OK : PQT_S
 struct TAG_SETTER {
     const char *name;
     bool (*set)(VSMP_ADAPTER *, char *text);
-    const char *widths; // widths for format_hex_values(). Null: the text is one decimal number
+    const char *widths; // widths for read_request_as_hex_text(). Null: the text is one decimal number
 };
 constexpr u16 FIRST_TAG = 0x1540;
 constexpr TAG_SETTER kTags[] = {
@@ -114,7 +114,7 @@ int set_bf_profile_tag(VSMP_ADAPTER *pAd, QaCall &qa)
         const u32 num = u32(std::strlen(tag.widths));
         if (qa.length > sizeof(be32) * num)
             return PQT_STATUS_BAD_PARAM;
-        format_hex_values(text, qa, tag.widths);
+        read_request_as_hex_text(text, qa, tag.widths);
         LOG(LOG_BF, LOG_OFF, "%s, val:%x, str:%s\n", tag.name, num, text);
     } else {
         const u32 value = qa.read_word();
@@ -177,7 +177,7 @@ int PQT_BFProfileDataWrite(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
     const QuietLog quiet;
     char text[TEXT_SIZE];
-    format_hex_values(text, qa, widths);
+    read_request_as_hex_text(text, qa, widths);
     return command_result_to_qa_status(Set_TxBfProfileDataWrite(pAd, text));
 }
 
@@ -216,7 +216,7 @@ int PQT_StaRecBfUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     if (qa.length > sizeof(be32) * (sizeof widths - 1))
         return PQT_STATUS_BAD_PARAM;
     char text[TEXT_SIZE];
-    format_hex_values(text, qa, widths);
+    read_request_as_hex_text(text, qa, widths);
     const int status = command_result_to_qa_status(Set_StaRecBfUpdate(pAd, text));
     // log_args() prints the line even if the log category LOG_BF is switched off.
     log_args<log_line>(LOG_BF, LOG_OFF, "StaRecBfUpdate%s\n", std::strchr(text, ':'));
@@ -268,7 +268,7 @@ int PQT_BFSounding(VSMP_ADAPTER *pAd, QaCall &qa)
     if (qa.length > sizeof(be32) * sizeof widths)
         return PQT_STATUS_BAD_PARAM;
     char text[TEXT_SIZE];
-    format_hex_values(text, qa, widths);
+    read_request_as_hex_text(text, qa, widths);
     const u32 band = qa.read_word();
     if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;

@@ -13,4 +13,4 @@ int request_bf_report(VSMP_ADAPTER *, u8 kind, u16 subcarrier, bool (*ask)(VSMP_
 
 // Reads the next parameters of the request, and writes them to "text" as "0a:1bc:...". widths: for each parameter a
 // digit, 2 or 3, which is the minimum number of hexadecimal digits.
-void format_hex_values(std::span<char> text, QaCall &, const char *widths);
+void read_request_as_hex_text(std::span<char> text, QaCall &, const char *widths);

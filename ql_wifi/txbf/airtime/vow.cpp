@@ -15,7 +15,7 @@ namespace {
 constexpr char NO_SUCH_COMMAND[] = "%s:(No such command = 0x%x)\n";
 constexpr u32 ALL_ACS = 0x0F;
 
-bool is_airtime_control_on(const VSMP_ADAPTER *pAd)
+bool is_airtime_limit_or_fairness_on(const VSMP_ADAPTER *pAd)
 {
     return pAd->vow_cfg.en_bw_ctrl || pAd->vow_cfg.en_airtime_fairness;
 }
@@ -327,7 +327,7 @@ void vow_init_sta(VSMP_ADAPTER *pAd, InitCommands &start)
     if (!pAd->vow_cfg.en_airtime_fairness)
         pAd->vow_cfg.sta_max_wait_time = 1;
     start.send_while_answered(vow_set_sta_DWRR_max_time);
-    if (!is_airtime_control_on(pAd))
+    if (!is_airtime_limit_or_fairness_on(pAd))
         return;
     start.send_while_answered(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
     for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
@@ -338,7 +338,7 @@ void vow_init_sta(VSMP_ADAPTER *pAd, InitCommands &start)
 
 void vow_init_group(VSMP_ADAPTER *pAd, InitCommands &start)
 {
-    if (!is_airtime_control_on(pAd))
+    if (!is_airtime_limit_or_fairness_on(pAd))
         return;
     start.send_while_answered(vow_set_group, 0, ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM);
     start.send_while_answered(vow_set_group, 0, ENUM_VOW_GROUP_ALL_GROUPS_CFG_ITEM);
@@ -349,7 +349,7 @@ void vow_init_group(VSMP_ADAPTER *pAd, InitCommands &start)
 
 void vow_init_rx(VSMP_ADAPTER *pAd, InitCommands &start)
 {
-    if (!is_airtime_control_on(pAd)) {
+    if (!is_airtime_limit_or_fairness_on(pAd)) {
         pAd->vow_rx_time_cfg.rx_airtime_en = FALSE;
         start.send_while_answered(vow_set_rx_airtime, 1, VOW_RX_AT_AIRTIME_EN);
         return;
@@ -372,7 +372,7 @@ void vow_init_misc(VSMP_ADAPTER *pAd, InitCommands &start)
 {
     const auto set_bit = [pAd](u32 offset, u32 bit) { reg_update(pAd, offset, 1u << bit, 1u << bit); };
     set_bit(0x20AFC, 27);
-    if (!is_airtime_control_on(pAd))
+    if (!is_airtime_limit_or_fairness_on(pAd))
         return;
     set_bit(0x21000, 23);
     set_bit(0x214E0, 21);
@@ -432,7 +432,7 @@ void vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
 // setting, the group keeps its previous setting in the firmware.
 void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    if (!is_airtime_control_on(pAd) || !wdev || u32(wdev->func_idx) >= VOW_GROUP_NUM)
+    if (!is_airtime_limit_or_fairness_on(pAd) || !wdev || u32(wdev->func_idx) >= VOW_GROUP_NUM)
         return;
     const u8 group = u8(wdev->func_idx);
     pAd->vow_bss_cfg[group].band = HcGetBandByWdev(wdev);
@@ -449,7 +449,7 @@ void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
 {
     constexpr u32 place[WMM_QUE_NUM] = {1, 0, 2, 3}; // indexes of BK, BE, VI and VO in Cwmin and Aifsn
     const EDCA_SET *told = wdev ? wlan_config_get_ht_edca(wdev) : nullptr;
-    if (!is_airtime_control_on(pAd) || !edca || edca->WmmSet >= WMM_SET_NUM || !told || !told->bValid)
+    if (!is_airtime_limit_or_fairness_on(pAd) || !edca || edca->WmmSet >= WMM_SET_NUM || !told || !told->bValid)
         return;
     const bool is_5g = wdev->PhyMode & WMODE_5G;
     const u32 slot = is_5g || pAd->CommonCfg.bUseShortSlotTime[0] ? 9 : 20, sifs = is_5g ? 16 : 10;

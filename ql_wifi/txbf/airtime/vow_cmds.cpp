@@ -162,7 +162,7 @@ Status send_wmm_backoff(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_backoff_t
 Status send_wmm_map(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_mbss2wmm_map(pAd, u8(n[0])); }
 Status send_wmm_selection(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_wmm_selection(pAd, u8(n[0])); }
 template <auto Sender, u16 SUBCMD>
-Status send_monitor_setting(VSMP_ADAPTER *pAd, Numbers)
+Status send_vow_module_setting(VSMP_ADAPTER *pAd, Numbers)
 {
     return Sender(pAd, SUBCMD);
 }
@@ -272,17 +272,17 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_rx_om_wmm_sel", {SET, ANY}, swap_rx_list_field<&R::om_wmm_sel>, send_wmm_selection,
      "<om_idx>-<0/1> 0:RX WMM one by one, 1:OM MAC", "%s: OM MAC index %d set %u.\n"},
 
-    {"set_vow_at_est_en", {ANY}, swap_feature_field<&F::at_estimator_en>, send_monitor_setting<vow_set_at_estimator, VOW_AT_EST_ENABLE>,
+    {"set_vow_at_est_en", {ANY}, swap_feature_field<&F::at_estimator_en>, send_vow_module_setting<vow_set_at_estimator, VOW_AT_EST_ENABLE>,
      "<0/1> 0:disable, 1:enable", "%s: value %u.\n"},
     {"set_vow_at_mon_period", {WORD}, swap_feature_field<&F::at_monitor_period>,
-     send_monitor_setting<vow_set_at_estimator, VOW_AT_EST_MON_PERIOD>, "<period> ms", "%s: period %u.\n"},
-    {"set_vow_bn_en", {ANY}, swap_feature_field<&F::bad_node_en>, send_monitor_setting<vow_set_bad_node, VOW_BN_ENABLE>,
+     send_vow_module_setting<vow_set_at_estimator, VOW_AT_EST_MON_PERIOD>, "<period> ms", "%s: period %u.\n"},
+    {"set_vow_bn_en", {ANY}, swap_feature_field<&F::bad_node_en>, send_vow_module_setting<vow_set_bad_node, VOW_BN_ENABLE>,
      "<0/1> 0:disable, 1:enable", "%s: value %u.\n"},
-    {"set_vow_bn_mon_period", {WORD}, swap_feature_field<&F::bad_node_monitor_period>, send_monitor_setting<vow_set_bad_node, VOW_BN_MON_PERIOD>,
+    {"set_vow_bn_mon_period", {WORD}, swap_feature_field<&F::bad_node_monitor_period>, send_vow_module_setting<vow_set_bad_node, VOW_BN_MON_PERIOD>,
      "<period> ms", "%s: period %u.\n"},
-    {"set_vow_bn_fallback_th", {BYTE}, swap_feature_field<&F::bad_node_fallback_th>, send_monitor_setting<vow_set_bad_node, VOW_BN_FALLBACK_TH>,
+    {"set_vow_bn_fallback_th", {BYTE}, swap_feature_field<&F::bad_node_fallback_th>, send_vow_module_setting<vow_set_bad_node, VOW_BN_FALLBACK_TH>,
      "<count>", "%s: period %u.\n"},
-    {"set_vow_bn_per_th", {BYTE}, swap_feature_field<&F::bad_node_per_th>, send_monitor_setting<vow_set_bad_node, VOW_BN_PER_TH>, "<TX PER>",
+    {"set_vow_bn_per_th", {BYTE}, swap_feature_field<&F::bad_node_per_th>, send_vow_module_setting<vow_set_bad_node, VOW_BN_PER_TH>, "<TX PER>",
      "%s: per %u.\n"},
 
     {"set_vow_counter_test", {ANY}, nullptr, send_counter_test_setting<1>, "<0/1> 0:disable, 1:enable", "%s: on = %d\n", "", false},

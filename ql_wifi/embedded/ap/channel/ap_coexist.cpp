@@ -95,7 +95,7 @@ const WDEV *find_40mhz_bss_on_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return nullptr;
 }
 
-void narrow_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
+void narrow_bss_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wlan_operate_set_ht_bw(wdev, HT_BW_20M);
     wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
@@ -103,12 +103,12 @@ void narrow_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // Narrows the BSS to 20 MHz, and requests 20 MHz for the other BSSs from the next DTIM beacon on.
-void fall_back_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
+void narrow_bss_and_request_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     pAd->CoexFallbackTo20 = TRUE;
     pAd->BSSCoexist2040 |= COEX_20M_REQUEST;
     pAd->CoexFlags |= COEX_WIDTH_CHANGED;
-    narrow_to_20mhz(pAd, wdev);
+    narrow_bss_to_20mhz(pAd, wdev);
 }
 
 // Enables interrupts and the DMA rings, which are otherwise off until the start is complete. The scan needs them to
@@ -157,7 +157,7 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (running) {
         // Instead of scanning, uses the width of the running BSS. Both BSSs return to 40 MHz together.
         if (wlan_operate_get_ht_bw(running) == HT_BW_20M)
-            narrow_to_20mhz(pAd, wdev);
+            narrow_bss_to_20mhz(pAd, wdev);
         return;
     }
     const ScanRange range = coex_scan_range(p, n, side == EXT_CHA_ABOVE);
@@ -170,7 +170,7 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
         pAd->CoexScanTime = VSMP_GetCurrentSystemTime(nullptr);
     }
     if (pAd->CoexScanNeeds20MHz)
-        fall_back_to_20mhz(pAd, wdev);
+        narrow_bss_and_request_20mhz(pAd, wdev);
 }
 
 bool GetBssCoexEffectedChRange(VSMP_ADAPTER *pAd, WDEV *wdev, COEX_RANGE *range, u8 channel)

@@ -28,7 +28,7 @@ bool is_channel_on_wdev_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
     return HcGetBandByChannel(pAd, channel) == HcGetBandByWdev(wdev);
 }
 
-u8 next_scan_channel_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
+u8 take_next_scan_channel_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
 {
     u8 channel = FindScanChannel(pAd, after);
     while (channel && !pAd->ScanCtrl.PartialScan.bScanning && !is_channel_on_wdev_band(pAd, wdev, channel))
@@ -38,11 +38,11 @@ u8 next_scan_channel_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
 
 // Returns the first channel to scan. A partial scan covers only one channel for each request. Channels of the other
 // band are skipped.
-u8 first_scan_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
+u8 take_first_scan_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     if (!partial.bScanning)
-        return next_scan_channel_on_band(pAd, wdev, 0);
+        return take_next_scan_channel_on_band(pAd, wdev, 0);
     u8 channel = FindPartialScanChannel(pAd);
     while (partial.bScanning && (!channel || !is_channel_on_wdev_band(pAd, wdev, channel))) {
         partial.NumOfChannels = 1;
@@ -155,7 +155,7 @@ void APMlmeScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_move_mem(scan.Ssid, request.Ssid, request.SsidLen);
 
     pAd->ScanWdev = wdev;
-    scan.Channel = first_scan_channel(pAd, wdev);
+    scan.Channel = take_first_scan_channel(pAd, wdev);
     HcBbpSetBwByChannel(pAd, BW_20, scan.Channel);
     LOG(LOG_SEC, LOG_TRACE, "SYNC - BBP R4 to 20MHz.l\n");
     if (pAd->ApCfg.AutoChannelAtBootup == 1)
@@ -173,7 +173,7 @@ void APScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     WDEV *wdev = scanning_wdev(pAd);
     const u8 measured = pAd->ScanCtrl.Channel;
-    pAd->ScanCtrl.Channel = next_scan_channel_on_band(pAd, wdev, measured);
+    pAd->ScanCtrl.Channel = take_next_scan_channel_on_band(pAd, wdev, measured);
     if (pAd->ApCfg.AutoChannelAtBootup == 1)
         UpdateChannelInfo(pAd, measured, pAd->ApCfg.AutoChannelAlg, wdev);
     ScanNextChannel(pAd, OPMODE_AP, wdev);

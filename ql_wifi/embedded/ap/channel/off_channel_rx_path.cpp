@@ -29,7 +29,7 @@ static Status log_and_send_rx_path(VSMP_ADAPTER *pAd, const RX_PATH_LOG_LINES &l
     return send_rx_path_command(pAd, path);
 }
 
-static void set_configured_mu_mimo_enabled(VSMP_ADAPTER *pAd, bool on)
+static void set_mu_mimo_enabled_if_configured(VSMP_ADAPTER *pAd, bool on)
 {
     const u32 configured = pAd->CommonCfg.MUTxRxEnable;
     char value[] = {on ? '1' : '0', 0};
@@ -75,7 +75,7 @@ Status move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const 
     // This command only notifies the firmware: the receive path moves even if the command fails.
     ignore_failure(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY));
     BfSwitch(pAd, FALSE);
-    set_configured_mu_mimo_enabled(pAd, false);
+    set_mu_mimo_enabled_if_configured(pAd, false);
     Status status = log_and_send_rx_path(pAd, lines, make_off_channel_rx_path(scan, channel, centre, PATH_START));
     if (status == STATUS_OK)
         status =
@@ -118,7 +118,7 @@ void restore_rx_path(VSMP_ADAPTER *pAd, const char *who)
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
     ignore_failure(QlCmdBgndScanNotify(pAd, notice)); // only notifies the firmware, as in move_rx_path_off_channel()
     BfSwitch(pAd, TRUE);
-    set_configured_mu_mimo_enabled(pAd, true);
+    set_mu_mimo_enabled_if_configured(pAd, true);
 }
 
 // --- beamforming ----------------------------------------------------------------------------------------------------

@@ -186,7 +186,7 @@ static void copy_width_and_rts_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
     if (!model)
         return;
-    const u8 tuned = HcGetTunedExtCha(pAd, model->channel);
+    const u8 tuned = HcGetCentralChSide(pAd, model->channel);
     wlan_config_set_next_ext_cha(wdev, tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(model) : tuned);
     wlan_config_set_ht_bw(wdev, wlan_config_get_configured_ht_bw(model));
     wlan_config_set_vht_bw(wdev, wlan_config_get_vht_bw(model));
@@ -275,7 +275,7 @@ bool ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         link->ApCliAutoConnectRunning = FALSE;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
-    wait_for_tx_of_closing_wdevs(pAd, interface_bit(&link->wdev));
+    wait_for_tx_and_finish_removals(pAd, interface_bit(&link->wdev));
     WifiSysClose(pAd, &link->wdev);
     link->Holds--;
     if (link->WscControl.WscConfMode) {

@@ -168,7 +168,7 @@ static bool Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
 }
 
 // --- automatic connect ----------------------------------------------------------------------------------------------
-static bool stop_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static bool stop_auto_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = link.ScanAgain = FALSE;
     link.AutoConnectMode = 0;
@@ -188,7 +188,7 @@ static bool Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
         return false;
     }
     if (kind == OFF)
-        return stop_automatic_connect(pAd, link);
+        return stop_auto_connect(pAd, link);
 
     const u8 enable = link.Enable; // restored below if no scan begins. A scan enables the link at its end
     set_link_enabled(pAd, link, false);
@@ -207,7 +207,7 @@ static bool Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     link.ScanPending = begins;
     if (begins)
         return true;
-    stop_automatic_connect(pAd, link);
+    stop_auto_connect(pAd, link);
     link.Enable = enable;
     return false;
 }

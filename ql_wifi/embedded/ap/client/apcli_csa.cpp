@@ -33,7 +33,7 @@ static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
            is_channel_allowed(pAd, wdev, to);
 }
 
-static void record_channel_switch(const VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 old_channel)
+static void store_return_channel(const VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 old_channel)
 {
     // Keeps the ReturnChannel of an earlier switch if the link has not connected since.
     if (!link.ReturnChannel || is_authorized(pAd, link))
@@ -50,7 +50,7 @@ void switch_to_root_ap_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
         return;
     APCLI_ENTRY &link = link_of_wdev(pAd, wdev);
     link.CsaChannel = to;
-    record_channel_switch(pAd, link, channel_on_air(pAd, wdev->channel));
+    store_return_channel(pAd, link, channel_on_air(pAd, wdev->channel));
 }
 
 void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
@@ -64,16 +64,16 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
 
 // Records the switch also for links that are not connected: their access point may be about to start on the old
 // channel.
-void record_radar_channel_switch(VSMP_ADAPTER *pAd, u8 old_channel)
+void store_return_channel_after_radar(VSMP_ADAPTER *pAd, u8 old_channel)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.Enable && link.wdev.if_up_down_state && wanted_network(link).ssid_len &&
             is_5g_channel(link.wdev.channel))
-            record_channel_switch(pAd, link, old_channel);
+            store_return_channel(pAd, link, old_channel);
 }
 
 // True: the link can't connect yet, because the band has not finished its channel switch, or a CAC is running.
-static bool is_before_or_in_switch(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+static bool awaits_channel_switch_or_cac(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const bool checks_aside = dfs.DfsZeroWaitSupport && dfs.ZeroWaitState == CAC;
@@ -83,13 +83,13 @@ static bool is_before_or_in_switch(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &l
 
 // Switches the band back if the link has not connected within 20 s after a channel switch: the announcement may have
 // been forged. If the band has left the old channel because of radar, it returns after the non-occupancy period.
-void return_after_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void restore_channel_if_link_stays_down(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 checks_max = 10; // 20 s, with one call every 2 s
     const WDEV &wdev = link.wdev;
     const u8 old = link.ReturnChannel;
     // The channel is not allowed if it is 0, or after a change of region or wireless mode.
-    if (!is_channel_allowed(pAd, &wdev, old) || is_before_or_in_switch(pAd, link))
+    if (!is_channel_allowed(pAd, &wdev, old) || awaits_channel_switch_or_cac(pAd, link))
         return;
     if (!is_authorized(pAd, link)) {
         const bool is_off = !link.Enable || !wdev.if_up_down_state;

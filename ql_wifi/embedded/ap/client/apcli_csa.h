@@ -15,5 +15,5 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);
 void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // queues a switch of the link's band
 // Records that radar has moved our band to another channel. A link whose root access point stays on the old channel can
 // then return there.
-void record_radar_channel_switch(VSMP_ADAPTER *, u8 old_channel);
-void return_after_failed_channel_switch(VSMP_ADAPTER *, APCLI_ENTRY &); // called every 2 s
+void store_return_channel_after_radar(VSMP_ADAPTER *, u8 old_channel);
+void restore_channel_if_link_stays_down(VSMP_ADAPTER *, APCLI_ENTRY &); // called every 2 s

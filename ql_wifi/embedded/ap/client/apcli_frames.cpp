@@ -84,7 +84,7 @@ static const WDEV *find_sending_link(VSMP_ADAPTER *pAd, const u8 *source)
     return sender;
 }
 
-bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
+bool detect_own_echo_and_update_links(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
 {
     const APCLI_ENTRY *link = link_of_device(pAd, dev);
     const WDEV *sender = find_sending_link(pAd, source);
@@ -107,5 +107,6 @@ bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
 bool ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
 {
     const u32 idx = root->func_tb_idx;
-    return idx < MAX_APCLI_NUM && !detect_own_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
+    return idx < MAX_APCLI_NUM &&
+           !detect_own_echo_and_update_links(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
 }

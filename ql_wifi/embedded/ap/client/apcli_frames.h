@@ -21,6 +21,6 @@ bool ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);
 // Checks the source address of a frame that a link received. True: a link or repeater client of this driver has sent
 // the frame, and the root access point has repeated it. This function also marks links that lead to the same network,
 // and disconnects repeater clients that use the address of a host behind the root access point.
-bool detect_own_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
+bool detect_own_echo_and_update_links(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
 // True: repeater clients use their hosts' own addresses (MACRepeaterOuiMode=1).
 bool repeater_clients_use_host_addresses(const VSMP_ADAPTER *);

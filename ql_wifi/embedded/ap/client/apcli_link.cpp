@@ -71,7 +71,7 @@ void prepare_wpa_handshake(const JoinContext &j)
         state.WpaState = WPA_STATE_PMK_READY;
 }
 
-void set_root_ap_security(const JoinContext &j)
+void set_root_ap_security_and_sst(const JoinContext &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig;
     // From now on, MFPC and MFPR contain the root access point's capabilities.
@@ -119,7 +119,7 @@ void install_wep_keys_and_open_port(const JoinContext &j)
                 sec.GroupKeyId);
     install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, j.root->wcid, sec.DefaultKeyId);
     // Opens the port last: without the keys, data would be sent unencrypted.
-    open_port_unless_key_pending(j.pAd, j.root);
+    open_port_when_chip_has_key(j.pAd, j.root);
 }
 
 // --- the network, its power limit, and the port ------------------------------------------------------------------
@@ -147,7 +147,7 @@ void mark_repeater_client_entry(const JoinContext &j)
     root->ReptCliIsBridge = client.bEth && os_equal_mem(client.RealMac, j.pAd->BridgeAddr, ADDR_LEN);
 }
 
-void record_link_up_and_port_state(const JoinContext &j)
+void set_port_state_and_record_link_up(const JoinContext &j)
 {
     APCLI_ENTRY &link = *j.who.link;
     // During WPS the root access point is not authenticated yet. The port stays closed, and lets only WPS messages
@@ -362,7 +362,7 @@ void apply_root_ap_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
 
 void restore_configured_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    const u8 tuned = HcGetTunedExtCha(pAd, wdev->channel);
+    const u8 tuned = HcGetCentralChSide(pAd, wdev->channel);
     u8 side = EXT_CHA_NONE;
     // The secondary channel stays on the side that the radio uses.
     if (wlan_config_get_ht_bw(wdev) == HT_BW_40M)
@@ -404,14 +404,14 @@ bool ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
                         &who.link->MlmeAux,
                         &pAd->MacTab.Content[wcid],
                         &pAd->MacTab.tr_entry[pAd->MacTab.Content[wcid].tr_tb_idx]};
-    set_root_ap_security(j);
+    set_root_ap_security_and_sst(j);
     who.conn->bValid = TRUE;
     pAd->ApCfg.ApCliUpCount++; // counted before configure_chip_for_root_ap(): frames arrive while that function runs
     if (who.client)
         mark_repeater_client_entry(j);
     else
         store_network_and_apply_power_limit(j);
-    record_link_up_and_port_state(j);
+    set_port_state_and_record_link_up(j);
     set_root_ap_capabilities(j);
     VSMP_GetCurrentSystemTime(&who.link->BeaconRxTime);
     configure_chip_for_root_ap(j);

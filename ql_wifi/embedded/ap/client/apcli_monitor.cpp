@@ -91,14 +91,14 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
         } else if (link.DevCreated) {
             continue_auto_connect_after_scan(pAd, link);
             keep_link_alive_or_disconnect(pAd, link);
-            return_after_failed_channel_switch(pAd, link);
+            restore_channel_if_link_stays_down(pAd, link);
             restore_channel_if_wps_ended(pAd, link);
         }
     }
 }
 
 // --- received beacons -----------------------------------------------------------------------------------------------
-static bool is_wanted_by_link(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+static bool has_wanted_ssid_or_bssid(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
     return has_wanted_ssid(list, wanted) || (wanted.bssid && os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN));
@@ -126,7 +126,7 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
     const bool is_wide_enough = uses_at_least_width(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
                                 uses_at_least_width(list, tuned_bandwidth(channel_cfg_of_5g_radio(pAd)));
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (list.Channel == link.wdev.channel && is_wanted_by_link(link, list) && is_wide_enough)
+        if (list.Channel == link.wdev.channel && has_wanted_ssid_or_bssid(link, list) && is_wide_enough)
             link.PeerExist = TRUE;
 }
 

@@ -17,7 +17,7 @@ static int run_priv_show_command(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return VSMPAPPrivIoctlShow(pAd, call.req);
 }
 
-static int prepare_ioctl(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int select_ioctl_target(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     auto *query = static_cast<IOCTL_TARGET_QUERY *>(call.data);
     query->status = VSMP_AP_IoctlPrepare(pAd, query);
@@ -36,12 +36,12 @@ static int open_main_bss(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 }
 
 // --- additional BSSs and beacons ------------------------------------------------------------------------------------
-static int mbss_init(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int create_bss_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     MBSS_Init(pAd, static_cast<const NET_DEV_HOOK *>(call.data));
     return 0;
 }
-static int mbss_remove(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+static int remove_bss_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     MBSS_Remove(pAd);
     return 0;
@@ -123,12 +123,12 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE, update_all_beacons},
     {CMD_VSPRIV_IOCTL_MBSS_OPEN, run_net_device_action<MBSS_Open>},
     {CMD_VSPRIV_IOCTL_MBSS_CLOSE, run_net_device_action<MBSS_Close>},
-    {CMD_VSPRIV_IOCTL_MBSS_INIT, mbss_init},
-    {CMD_VSPRIV_IOCTL_MBSS_REMOVE, mbss_remove},
+    {CMD_VSPRIV_IOCTL_MBSS_INIT, create_bss_devices},
+    {CMD_VSPRIV_IOCTL_MBSS_REMOVE, remove_bss_devices},
     {CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE, run_net_device_action<ext_mbss_hw_cr_enable>},
     {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, run_net_device_action<ext_mbss_hw_cr_disable>},
     {CMD_VSPRIV_IOCTL_MAIN_OPEN, open_main_bss},
-    {CMD_VSPRIV_IOCTL_PREPARE, prepare_ioctl},
+    {CMD_VSPRIV_IOCTL_PREPARE, select_ioctl_target},
     {CMD_VSPRIV_IOCTL_SIOCGIWAP, query_ap_address},
     {CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, query_hardware_address},
     {CMD_VSPRIV_IOCTL_SIOCGIWESSID, query_ssid},

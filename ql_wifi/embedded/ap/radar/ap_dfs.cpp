@@ -71,14 +71,14 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
 
 const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *pAd)
 {
-    return pAd->Operating[detector_of_5g(pAd)];
+    return pAd->Operating[band_of_5g_radio(pAd)];
 }
 
 // Returns the width to which the radio is tuned. Bw alone is not enough: for 80+80 MHz with adjacent segments, Bw is
 // BW_160, as in the command to the firmware.
 u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
 
-DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *pAd)
+DFS_PARAMETERS *update_detector_parameters(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -111,9 +111,9 @@ bool DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // --- the firmware's radar detectors ---------------------------------------------------------------------------------
-u8 detector_of_5g(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1 : 0; }
+u8 band_of_5g_radio(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1 : 0; }
 
-bool is_5g_radio_tuned(const VSMP_ADAPTER *pAd) { return pAd->TunedBands >> detector_of_5g(pAd) & 1; }
+bool is_5g_radio_tuned(const VSMP_ADAPTER *pAd) { return pAd->TunedBands >> band_of_5g_radio(pAd) & 1; }
 
 bool is_5g_radio_on_radar_channel(const VSMP_ADAPTER *pAd)
 {
@@ -125,7 +125,7 @@ bool is_5g_radio_on_radar_channel(const VSMP_ADAPTER *pAd)
 
 void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 band, u8 running)
 {
-    if (band == detector_of_5g(pAd)) // a scan of the 2.4 GHz radio doesn't interrupt radar detection
+    if (band == band_of_5g_radio(pAd)) // a scan of the 2.4 GHz radio doesn't interrupt radar detection
         pAd->DfsParameter.DfsScanRunning = running;
 }
 
@@ -139,7 +139,7 @@ Status qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 
 static Status send_rdd_control(VSMP_ADAPTER *pAd, u8 control)
 {
-    return qlRddControl(pAd, control, detector_of_5g(pAd), 0);
+    return qlRddControl(pAd, control, band_of_5g_radio(pAd), 0);
 }
 
 // Sends a command to the 5 GHz detector, and repeats it once if it fails: no later step sends this setting again.
@@ -224,7 +224,7 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
 {
     if (pAd->DfsParameter.PulseDbgMode)
         return;
-    DFS_PARAMETERS &dfs = *DfsGetDetectorParameters(pAd);
+    DFS_PARAMETERS &dfs = *update_detector_parameters(pAd);
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band0Ch is %d", dfs.Band0Ch);
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
     LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");
@@ -375,7 +375,7 @@ static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 }
 
 // --- restart of the band after radar --------------------------------------------------------------------------------
-static void request_dfs_restart(VSMP_ADAPTER *pAd)
+static void request_restart_after_radar(VSMP_ADAPTER *pAd)
 {
     pAd->DfsParameter.RestartWanted = TRUE;
     // DfsRetryAndCountDownSwitch() repeats the request each second while RestartWanted is set.
@@ -387,7 +387,7 @@ static void request_dfs_restart(VSMP_ADAPTER *pAd)
 static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     if (!DfsDetRateModeCheck(pAd, RD_SILENCE_MODE))
-        request_dfs_restart(pAd);
+        request_restart_after_radar(pAd);
 }
 
 // Tunes the 5 GHz radio to the new channel if no interface is up. Otherwise, the chip would send the frames that it
@@ -423,10 +423,10 @@ void DfsEnableTxAfterRestart(VSMP_ADAPTER *pAd, const char *caller)
 {
     if (pAd->CommonCfg.dbdc_mode)
         LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", caller);
-    DfsEnableTx(pAd, detector_of_5g(pAd));
+    DfsEnableTx(pAd, band_of_5g_radio(pAd));
 }
 
-void DfsRestartAction(VSMP_ADAPTER *pAd)
+void restart_5g_band_after_radar(VSMP_ADAPTER *pAd)
 {
     constexpr const char *name = "DfsChannelSwitchTimeoutAction";
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -462,7 +462,7 @@ void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *pAd)
     if (pAd->DfsParameter.CacRefused || pAd->DfsParameter.TxStartRefused)
         post_dfs_message(pAd, DFS_MSG_START_AGAIN);
     if (pAd->DfsParameter.RestartWanted)
-        request_dfs_restart(pAd);
+        request_restart_after_radar(pAd);
     // Beacons also advance this countdown, but none are sent while a scan measures channels.
     if (is_channel_switch_announced(pAd))
         ChannelSwitchingCountDownProc(pAd);

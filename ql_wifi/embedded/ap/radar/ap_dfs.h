@@ -59,7 +59,7 @@ void DfsBFSoundingRecovery(VSMP_ADAPTER *);
 bool DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
 
 // Restarts the band after radar. Called only by the command thread.
-void DfsRestartAction(VSMP_ADAPTER *);
+void restart_5g_band_after_radar(VSMP_ADAPTER *);
 // Stops and starts the 5 GHz band. The band stays down while radar has closed all its channels.
 void restart_5g_band(VSMP_ADAPTER *, const char *caller);
 
@@ -68,14 +68,14 @@ void restart_5g_band(VSMP_ADAPTER *, const char *caller);
 DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);
 // Like DfsGetSysParameters(), but with the channel and width to which the radio is tuned, where the detectors listen.
 // Both may differ from the band's settings after an interface has closed, or a client link has opened.
-DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
+DFS_PARAMETERS *update_detector_parameters(VSMP_ADAPTER *);
 // Sends a command to a radar detector. control: RDD_CTRL_*.
 Status qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
 // Allows the band to send data again after radar. If the firmware refuses, or if the band has to restart first, the
 // command is sent later: the driver tries again each second.
 void DfsEnableTx(VSMP_ADAPTER *, u8 band);
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // calls DfsEnableTx() for the 5 GHz band
-u8 detector_of_5g(const VSMP_ADAPTER *);      // returns the index of the radar detector for the 5 GHz band
+u8 band_of_5g_radio(const VSMP_ADAPTER *);    // returns the index of the 5 GHz band, and of its radar detector
 bool is_5g_radio_tuned(const VSMP_ADAPTER *); // False: the firmware has refused the channel
 // True: DFS is enabled, and the channel to which the 5 GHz radio is tuned needs radar detection, at least in a part of
 // its width. After a refused channel switch, this is still the old channel.

@@ -195,13 +195,13 @@ void DfsSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
 
 void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
 {
-    DFS_PARAMETERS *dfs = DfsGetDetectorParameters(pAd);
+    DFS_PARAMETERS *dfs = update_detector_parameters(pAd);
     DfsSelectChannel(pAd, dfs);
     if (dfs->Bw == BW_8080)
         pAd->CommonCfg.vht_cent_ch2 = centre_of_80mhz_block(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);
 }
 
-void leave_channel_if_in_nop(VSMP_ADAPTER *pAd)
+void leave_channel_in_non_occupancy(VSMP_ADAPTER *pAd)
 {
     const bool obeys = pAd->CommonCfg.IEEE80211H && !pAd->DfsParameter.DetRateMode;
     if (!obeys || !is_block_in_non_occupancy(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), BW_20))

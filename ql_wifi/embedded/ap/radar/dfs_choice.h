@@ -13,7 +13,7 @@ void WrapDfsSelectChannel(VSMP_ADAPTER *);
 void DfsSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *);
 // If radar has closed the band's channel, selects another 5 GHz channel. If all are closed, selects the channel whose
 // non-occupancy period ends first. Does nothing without "IEEE80211H=1" or during a detector test.
-void leave_channel_if_in_nop(VSMP_ADAPTER *);
+void leave_channel_in_non_occupancy(VSMP_ADAPTER *);
 // Returns a random 5 GHz channel that allows the band's width.
 // excluded_block: centre of an 80 MHz block whose channels are left out, or 0.
 // no_radar: considers only channels that need no CAC, and returns 0 if none is usable.

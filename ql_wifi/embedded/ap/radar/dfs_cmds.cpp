@@ -167,13 +167,13 @@ bool DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
 }
 
 // --- radar pulses ---------------------------------------------------------------------------------------------------
-static bool Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
+static bool Start_DfsPulseMeasurement_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoShow_Proc: \n");
     u8 &on = pAd->DfsParameter.PulseDbgMode;
     const u8 before = on;
     on = TRUE; // Set before the command is sent, so that no other thread starts the detectors meanwhile.
-    if (qlRddControl(pAd, RDD_CTRL_PULSE_MODE, detector_of_5g(pAd), 0) == STATUS_OK)
+    if (qlRddControl(pAd, RDD_CTRL_PULSE_MODE, band_of_5g_radio(pAd), 0) == STATUS_OK)
         return true;
     on = before;
     return false;
@@ -188,7 +188,7 @@ static bool Read_DfsPulsesAndRestart_Proc(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoRead_Proc: \n");
     pAd->DfsParameter.PulseDbgMode = FALSE;
     const bool read = QlCmdFwLog2Host(pAd, n9, to_host) == STATUS_OK &&
-                      qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_5g(pAd), 0) == STATUS_OK;
+                      qlRddControl(pAd, RDD_CTRL_PULSE_READ, band_of_5g_radio(pAd), 0) == STATUS_OK;
     // A refused command only means that the firmware keeps sending its log.
     ignore_failure(QlCmdFwLog2Host(pAd, n9, off));
     // Without IEEE80211H, nothing would end RD_SILENCE_MODE.
@@ -211,7 +211,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"ShowDfsNOP", Show_DfsNonOccupancy_Proc},
     {"DfsNOPClean", Set_DfsNonOccupancy_Proc},
     {"RDDReport", Simulate_RadarReport_Proc},
-    {"DfsPulseDBG", Set_DfsPulseInfoMode_Proc},
+    {"DfsPulseDBG", Start_DfsPulseMeasurement_Proc},
     {"DfsPulseRead", Read_DfsPulsesAndRestart_Proc},
     {"DfsZeroWaitCacTime", Set_DfsZeroWaitCacTime_Proc},
 };

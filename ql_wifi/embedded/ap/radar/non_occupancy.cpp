@@ -84,7 +84,7 @@ void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
         start_non_occupancy(pAd, dfs->Band1Ch, dfs->Bw);
 }
 
-void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetDetectorParameters(pAd)); }
+void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, update_detector_parameters(pAd)); }
 
 // --- change of the channel list -------------------------------------------------------------------------------------
 void DfsSaveNonOccupancy(VSMP_ADAPTER *pAd)

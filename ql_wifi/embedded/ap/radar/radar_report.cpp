@@ -112,7 +112,7 @@ static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)
     LOG(LOG_SEC, LOG_TRACE, "[WrapDfsRddReportHandle] RD Mode is %d\n", mode);
     dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE;
     pAd->Dot11_H.OrgCh = old_channel;
-    record_radar_channel_switch(pAd, old_channel);
+    store_return_channel_after_radar(pAd, old_channel);
     if (mode == RD_NORMAL_MODE) {
         announce_switch_after_radar(pAd, target);
         if (is_channel_switch_announced(pAd))
@@ -131,7 +131,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
         pAd->Dot11_H.RDCount = 0;
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
     // After each report, the firmware holds data back until DfsEnableTx().
-    dfs.TxStartRefused = u8(detector_of_5g(pAd) + 1);
+    dfs.TxStartRefused = u8(band_of_5g_radio(pAd) + 1);
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
         return;
@@ -158,10 +158,10 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 // cover this channel.
 bool handle_radar_reported_by_station(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const DFS_PARAMETERS &dfs = *DfsGetDetectorParameters(pAd);
+    const DFS_PARAMETERS &dfs = *update_detector_parameters(pAd);
     const bool is_split = dfs.Bw == BW_8080;
     if (dfs.DfsChBand[0] && is_within_bandwidth(dfs.Band0Ch, dfs.Bw, channel)) {
-        WrapDfsRddReportHandle(pAd, is_split ? u8(0) : detector_of_5g(pAd));
+        WrapDfsRddReportHandle(pAd, is_split ? u8(0) : band_of_5g_radio(pAd));
         return true;
     }
     if (is_split && dfs.DfsChBand[1] && is_within_bandwidth(dfs.Band1Ch, dfs.Bw, channel)) {

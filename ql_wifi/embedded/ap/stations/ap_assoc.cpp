@@ -179,14 +179,14 @@ void complete_association(AssocContext &j)
     if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
         greenap_check_peer_connection_at_link_up_down(pAd, j.wdev, &pAd->GreenAp);
     if (opens_port_at_once(j))
-        open_port_unless_key_pending(pAd, pEntry);
+        open_port_when_chip_has_key(pAd, pEntry);
 }
 
 void refuse_and_delete_station(AssocContext &j)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s - Send %s response (Status=%d)...\n", assoc_request_name(j), assoc_request_name(j),
         STATUS_UNSPECIFIED);
-    send_assoc_refusal(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, STATUS_UNSPECIFIED});
+    send_minimal_assoc_response(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, STATUS_UNSPECIFIED});
     MacTableDeleteEntry(j.pAd, j.pEntry->wcid, j.info.Addr2);
 }
 
@@ -243,7 +243,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     }
 
     const SavedSecurity before{j.pEntry};
-    update_station_wps_state(j);
+    update_station_wps_capability(j);
     if (!has_ssid_of_bss(j)) {
         before.restore_security(j.pEntry);
         return;

@@ -26,7 +26,7 @@ bool has_ssid_of_bss(const AssocContext &j)
     return j.info.SsidLen == j.mbss->SsidLen && os_equal_mem(j.info.Ssid, j.mbss->Ssid, j.info.SsidLen);
 }
 
-void update_station_wps_state(AssocContext &j)
+void update_station_wps_capability(AssocContext &j)
 {
     const WSC_CTRL &wsc = j.mbss->WscControl;
     // Without WPS on this BSS, the station joins like any other.

@@ -144,7 +144,7 @@ bool parse_vht_op(AssocParseState &request, Body body)
     return true;
 }
 
-bool parse_op_mode(AssocParseState &request, Body body)
+bool parse_op_mode_notify(AssocParseState &request, Body body)
 {
     if (body.size() != 1)
         return true;
@@ -201,7 +201,7 @@ constexpr struct {
 } kReaders[] = {
     {IE_SSID, parse_ssid},       {IE_RATES, parse_rates},          {IE_SUPPORTED_CHANNELS, parse_supported_channels},
     {IE_HT_CAP, parse_ht_cap},   {IE_EXT_RATES, parse_ext_rates},  {IE_EXT_CAPABILITY, parse_ext_cap},
-    {IE_VHT_CAP, parse_vht_cap}, {IE_VHT_OPERATION, parse_vht_op}, {IE_OPERATING_MODE, parse_op_mode},
+    {IE_VHT_CAP, parse_vht_cap}, {IE_VHT_OPERATION, parse_vht_op}, {IE_OPERATING_MODE, parse_op_mode_notify},
 };
 
 bool parse_assoc_element(AssocParseState &request, const FrameElement &element)

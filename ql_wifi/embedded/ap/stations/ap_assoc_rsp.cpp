@@ -128,8 +128,8 @@ void send_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *p
     send_and_free_response(pAd, response);
 }
 
-void send_assoc_refusal(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
-                        const ASSOC_RESULT &answer)
+void send_minimal_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry,
+                                 const ASSOC_REQ_INFO *request, const ASSOC_RESULT &answer)
 {
     Response response;
     if (begin_assoc_response(pAd, wdev, pEntry, request, answer, &response))

@@ -11,4 +11,5 @@ struct ASSOC_RESULT {
     u16 status;  // status code; 0: the station is associated
 };
 void send_assoc_response(VSMP_ADAPTER *, WDEV *, const MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, const ASSOC_RESULT &);
-void send_assoc_refusal(VSMP_ADAPTER *, WDEV *, const MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, const ASSOC_RESULT &);
+void send_minimal_assoc_response(VSMP_ADAPTER *, WDEV *, const MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *,
+                                 const ASSOC_RESULT &);

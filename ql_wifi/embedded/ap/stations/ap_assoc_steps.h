@@ -47,7 +47,7 @@ struct SavedSecurity {
 // ap_assoc_check.cpp: checks whether the station may join
 bool has_only_11b_rates(const ASSOC_REQ_INFO &);
 bool has_ssid_of_bss(const AssocContext &);
-void update_station_wps_state(AssocContext &);
+void update_station_wps_capability(AssocContext &);
 bool is_admitted_by_acl_or_wps(const AssocContext &);
 bool has_sufficient_rssi(const AssocContext &, const MLME_QUEUE_ELEM *);
 u8 highest_rate_index(const AssocContext &);

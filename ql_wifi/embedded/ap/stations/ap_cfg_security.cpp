@@ -110,7 +110,7 @@ static bool for_each_radius_server(VSMP_ADAPTER *pAd, char *text, Take take)
 {
     SEC_CONFIG *sec = sec_config_of_request(pAd);
     char *items[std::size(SEC_CONFIG{}.radius_srv_info)] = {};
-    const u32 num = sec ? std::min<u32>(split_tokens(text, ";", items), std::size(items)) : 0;
+    const u32 num = sec ? std::min<u32>(split_text(text, ";", items), std::size(items)) : 0;
     u32 taken = 0;
     for (u32 i = 0; i < num; i++)
         if (take(*sec, taken, items[i]))

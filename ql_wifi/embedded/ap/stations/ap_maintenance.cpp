@@ -283,7 +283,7 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
 
     update_group_power_save(pAd, pass);
     pAd->CoexFlags &= u8(~COEX_WIDTH_SETTLED);
-    tune_transmission(pAd, pass.traffic);
+    adjust_bursts_and_aggregation(pAd, pass.traffic);
 }
 
 // Considers only stations that have been silent for 10 s, and whose port is not open or that have never sent data. Any

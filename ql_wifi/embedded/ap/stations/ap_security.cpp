@@ -71,7 +71,7 @@ static constexpr u32 CIPHERS_WITH_HANDSHAKE =
                          CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256,
                      GROUP_CIPHERS = CIPHER_WEP | CIPHERS_WITH_HANDSHAKE;
 
-static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *except)
+static bool has_authorized_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *except)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -100,7 +100,7 @@ void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
 {
     WDEV *wdev = entry->wdev;
     if (wdev && wdev->wdev_type == WDEV_TYPE_AP)
-        update_group_port(pAd, wdev, secured || has_secured_station(pAd, wdev, entry));
+        update_group_port(pAd, wdev, secured || has_authorized_station(pAd, wdev, entry));
 }
 
 // --- group keys ------------------------------------------------------------------------------------------------------
@@ -161,7 +161,7 @@ static void finish_group_key_install(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KE
     if (!taken)
         return;
     sec.HasGroupKey = TRUE;
-    update_group_port(pAd, wdev, has_secured_station(pAd, wdev, nullptr));
+    update_group_port(pAd, wdev, has_authorized_station(pAd, wdev, nullptr));
 }
 
 void handle_group_key_result(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key, bool taken)
@@ -390,7 +390,7 @@ void WpaSend(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : handle_dot1x_daemon_frame(pAd, wdev, frame, len);
     if (admitted)
-        open_port_unless_key_pending(pAd, admitted);
+        open_port_when_chip_has_key(pAd, admitted);
 }
 
 // --- private command "show secinfo" ----------------------------------------------------------------------------------

@@ -57,7 +57,7 @@ bool strong_beacon_forbids_40mhz(const ReceivedBeacon &heard)
     return heard.rssi >= STRONG_RSSI && ht && ht->Info & HT_CAP_INTOLERANT_40;
 }
 
-void count_bss_for_auto_channel(VSMP_ADAPTER *pAd, const ReceivedBeacon &heard)
+void store_bss_for_auto_channel(VSMP_ADAPTER *pAd, const ReceivedBeacon &heard)
 {
     store_bss_heard_on_channel(pAd, &heard.list, heard.rssi);
 }
@@ -98,7 +98,7 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         }
         store_scan_result(pAd, *heard, Elem);
     }
-    count_bss_for_auto_channel(pAd, *heard);
+    store_bss_for_auto_channel(pAd, *heard);
     os_free_mem(heard);
 }
 
@@ -209,7 +209,7 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         handle_beacon_for_links(pAd, Elem, heard->list, std::span(heard->elements).first(heard->len));
         adapt_to_neighbour_ap(pAd, Elem, *heard);
     }
-    count_bss_for_auto_channel(pAd, *heard);
+    store_bss_for_auto_channel(pAd, *heard);
     os_free_mem(heard);
 }
 

@@ -222,7 +222,7 @@ void add_station_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY 
     }
 }
 
-void tune_transmission(VSMP_ADAPTER *pAd, const TRAFFIC &all)
+void adjust_bursts_and_aggregation(VSMP_ADAPTER *pAd, const TRAFFIC &all)
 {
     for (u32 i = 0; i < MAX_APCLI_NUM; i++)
         if (const LINK_TRAFFIC &link = all.link[i]; link.is_up)

@@ -28,4 +28,4 @@ struct TRAFFIC { // traffic in one second
 };
 
 void add_station_traffic(VSMP_ADAPTER *, TRAFFIC *, const MAC_TABLE_ENTRY &);
-void tune_transmission(VSMP_ADAPTER *, const TRAFFIC &); // called from a timer, so it must not sleep
+void adjust_bursts_and_aggregation(VSMP_ADAPTER *, const TRAFFIC &); // called from a timer, so it must not sleep

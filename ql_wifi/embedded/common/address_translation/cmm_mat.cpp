@@ -143,7 +143,8 @@ bool MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     // The packet is dropped if this driver has sent it, or if another link forwards the group frames. A host that
     // received its own ARP probe would give up its IP address.
     if (host && host[0] & 1 &&
-        (detect_own_echo(pAd, pkt->dev, source_address_of(pkt)) || ignores_group_frames_on_link(pkt->dev)))
+        (detect_own_echo_and_update_links(pAd, pkt->dev, source_address_of(pkt)) ||
+         ignores_group_frames_on_link(pkt->dev)))
         return true;
     if (client)
         host = client->RealMac;

@@ -36,7 +36,7 @@ static bool can_send_beacons(const WDEV *wdev)
     return wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_MESH || wdev->wdev_type == WDEV_TYPE_GO;
 }
 
-static void send_beacon_from_host(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u32 update_pos, u8)
+static void send_beacon_without_offload(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u32 update_pos, u8)
 {
     VS54xx_UpdateBeaconToAsic(pAd, wdev, frame_len, update_pos);
 }
@@ -53,7 +53,7 @@ Status bcn_buf_init(VSMP_ADAPTER *pAd, WDEV *wdev)
     buf.bcn_state = BCN_TX_IDLE;
     os_zero_mem(buf.TimBitmaps, sizeof buf.TimBitmaps);
     buf.BcnUpdateMethod = pAd->chipCap.bcn_offload ? BCN_UPDATE_BY_FW : BCN_UPDATE_BY_HOST;
-    buf.archUpdateBeaconToAsic = pAd->chipCap.bcn_offload ? VS54xx_UpdateBcnAndTimToMcu : send_beacon_from_host;
+    buf.archUpdateBeaconToAsic = pAd->chipCap.bcn_offload ? VS54xx_UpdateBcnAndTimToMcu : send_beacon_without_offload;
     return STATUS_OK;
 }
 
@@ -302,7 +302,7 @@ void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *pAd)
 {
     if (ate_running(pAd) || must_use_20mhz(pAd, false))
         return;
-    restore_40_mhz(pAd);
+    restore_40mhz_on_2g(pAd);
     // Makes MacTableMaintenance() report the new width to the stations.
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;
 }

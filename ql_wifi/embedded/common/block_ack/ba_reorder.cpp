@@ -359,7 +359,7 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 // Returns the last sequence number before a new session. This is the number before the start that the ADDBA request
 // announced, or the number of a later frame that the peer has sent since. If `frame` does not fit into the window
 // behind this number, the session starts with `frame`.
-u16 initial_last_sequence_number(VSMP_ADAPTER *pAd, const BARecEntry *ba, const ReceivedMpdu &frame)
+u16 sequence_number_before_session(VSMP_ADAPTER *pAd, const BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];
     // This frame is a retransmission of the last frame before the session. It is dropped as a duplicate.
@@ -377,7 +377,7 @@ void start_reordering(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &fra
     ba_indicate_all(pAd, ba);
     if (ba->REC_BA_Status != REC_BA_ACCEPTED)
         return deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
-    ba->LastIndSeq = ba->NewestSN = initial_last_sequence_number(pAd, ba, frame);
+    ba->LastIndSeq = ba->NewestSN = sequence_number_before_session(pAd, ba, frame);
     ba->LastIndTime = frame.now;
     ba->REC_BA_Status = REC_BA_ACTIVE;
     reorder_frame(pAd, ba, frame);

@@ -53,7 +53,7 @@ static bool Set_CountryRegionABand_Proc(VSMP_ADAPTER *pAd, char *value)
 
 // Restarts the 5 GHz band if its channel requires radar detection. After a change of the 802.11h setting, the band must
 // end its CAC or begin one.
-static bool restart_band_if_cac_needed(VSMP_ADAPTER *pAd)
+static bool restart_band_if_on_radar_channel(VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->if_up_down_state && HcIsRadioAcq(wdev) && is_5g_channel(wdev->channel))
@@ -73,7 +73,8 @@ static bool Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
         Dot11HCntDownTimeoutAction(pAd);
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
-    return !changes || (restart_band_if_cac_needed(pAd) && apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS));
+    return !changes ||
+           (restart_band_if_on_radar_channel(pAd) && apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS));
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -304,7 +304,7 @@ void refuse_measurement_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 // Handles radar that a peer reports. On a channel in use, this has the same effect as radar that our own detector
 // found. On any other channel, the non-occupancy period begins, but only if we requested the report: otherwise a peer
 // could close all channels.
-void handle_radar_report(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
+void handle_radar_in_measure_report(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
     if (handle_radar_reported_by_station(pAd, channel) || !was_asked)
         return;
@@ -329,7 +329,7 @@ void handle_measure_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     MeasureReport report;
     os_move_mem(&report, element.body.data(), sizeof report);
     if (report.map & MAP_RADAR)
-        handle_radar_report(pAd, report.channel, token != 0);
+        handle_radar_in_measure_report(pAd, report.channel, token != 0);
 }
 
 bool is_tpc_enabled(const VSMP_ADAPTER *pAd)

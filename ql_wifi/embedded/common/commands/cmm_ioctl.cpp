@@ -36,7 +36,7 @@ static int store_ioctl_result(const IOCTL_CALL &call, T value)
 
 static int netdev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return store_ioctl_result(call, pAd->net_dev); }
 static int opmode_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return store_ioctl_result(call, u32(pAd->OpMode)); }
-static int pci_dev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int pci_dev_pointer_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return store_ioctl_result(call, pAd->OS_Handle->pci_dev);
 }
@@ -166,7 +166,7 @@ static int inf_main_create(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return store_ioctl_result(call, VsmpPhyNetDevMainCreate(pAd));
 }
 
-static int init_main_netdev(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int init_or_free_main_netdev(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     auto *net_dev = static_cast<NetDevice *>(call.data);
     MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[0];
@@ -360,12 +360,12 @@ static constexpr u32 FIRST_UNKNOWN_CODE = CMD_VSPRIV_IOCTL_PROBE_HOOK + 1;
 static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_MAX_RATE_GET, max_rate_get},
     {CMD_VSPRIV_IOCTL_NETDEV_GET, netdev_get},
-    {CMD_VSPRIV_IOCTL_NETDEV_SET, init_main_netdev},
+    {CMD_VSPRIV_IOCTL_NETDEV_SET, init_or_free_main_netdev},
     {CMD_VSPRIV_IOCTL_OPMODE_GET, opmode_get},
     {CMD_VSPRIV_IOCTL_TASK_LIST_GET, task_list_get},
     {CMD_VSPRIV_IOCTL_IRQ_INIT, irq_init},
     {CMD_VSPRIV_IOCTL_IRQ_RELEASE, irq_release},
-    {CMD_VSPRIV_IOCTL_PCI_DEV_GET, pci_dev_get},
+    {CMD_VSPRIV_IOCTL_PCI_DEV_GET, pci_dev_pointer_get},
     {CMD_VSPRIV_IOCTL_NIC_NOT_EXIST, set_nic_not_exist},
     {CMD_VSPRIV_IOCTL_FLAG2_CLEAR, flag2_clear},
     {CMD_VSPRIV_IOCTL_SANITY_CHECK, check_command_allowed},

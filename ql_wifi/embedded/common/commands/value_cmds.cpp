@@ -19,7 +19,7 @@ static bool is_bss_active(const WDEV *wdev)
 
 // Sends the beacon period and the DTIM period of all running BSSs to the firmware. The basic part of a BSS record
 // contains both periods. BSS_INFO_SYNC_MODE restarts the beacon timer.
-static bool send_bss_records(VSMP_ADAPTER *pAd)
+static bool send_beacon_and_dtim_periods(VSMP_ADAPTER *pAd)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd)) {
         const WDEV &wdev = bss.wdev;
@@ -50,7 +50,7 @@ bool apply_setting_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
         SetCommonHtVht(pAd, wdev);
     if (wdev && (then & UPDATE_TUNING) && !tune_band_if_bss_active(pAd, wdev))
         return false;
-    if ((then & UPDATE_BSS_INFO) && !send_bss_records(pAd))
+    if ((then & UPDATE_BSS_INFO) && !send_beacon_and_dtim_periods(pAd))
         return false;
     if (wdev && (then & UPDATE_REKEY_TIMER) && is_bss_active(wdev))
         APStartRekeyTimer(pAd, wdev);

@@ -36,7 +36,7 @@ static u8 VsmpEepromGetDefault(VSMP_ADAPTER *pAd, u32 inf_type)
     return mode;
 }
 
-static u8 resolve_eeprom_store_mode(VSMP_ADAPTER *pAd, u32 inf_type, u8 by_default)
+static u8 apply_eeprom_access_mode(VSMP_ADAPTER *pAd, u32 inf_type, u8 by_default)
 {
     u8 mode = is_eeprom_store_mode(pAd->E2pAccessMode) ? pAd->E2pAccessMode : by_default;
     if (pAd->E2pAccessMode == E2P_NONE)
@@ -103,7 +103,7 @@ static u8 select_eeprom_store(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     } else {
         LOG(LOG_HW, LOG_OFF, "%s::e2p_type=%d, inf_Type=%d\n", "VsmpChipOpsEepromHook", pAd->E2pAccessMode, inf_type);
         by_default = VsmpEepromGetDefault(pAd, inf_type);
-        mode = resolve_eeprom_store_mode(pAd, inf_type, by_default);
+        mode = apply_eeprom_access_mode(pAd, inf_type, by_default);
     }
     LOG(LOG_HW, LOG_OFF, "%s: E2P type(%d), E2pAccessMode = %d, E2P default = %d\n", "VsmpChipOpsEepromHook", mode,
         pAd->E2pAccessMode, by_default);

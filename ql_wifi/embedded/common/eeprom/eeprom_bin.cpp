@@ -13,13 +13,13 @@
 void vsmp_ee_bin_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     LOG(LOG_HW, LOG_INFO, "%s::Read from EEPROM buffer\n", __func__);
-    e2p_get_word(pAd, offset, value);
+    get_e2p_image_word(pAd, offset, value);
 }
 
 Status vsmp_ee_bin_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     LOG(LOG_HW, LOG_INFO, "%s::Write to EEPROM buffer\n", __func__);
-    return e2p_set_word(pAd, offset, value);
+    return set_e2p_image_word(pAd, offset, value);
 }
 
 // --- file access -------------------------------------------------------------------------------------------------

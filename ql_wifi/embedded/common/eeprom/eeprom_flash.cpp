@@ -45,12 +45,12 @@ void vsmp_ee_flash_read(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     *value = 0xFFFF;
     if (is_flash_image_loaded(pAd))
-        e2p_get_word(pAd, offset, value);
+        get_e2p_image_word(pAd, offset, value);
 }
 
 Status vsmp_ee_flash_write(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
-    if (!is_flash_image_loaded(pAd) || e2p_set_word(pAd, offset, value) != STATUS_OK)
+    if (!is_flash_image_loaded(pAd) || set_e2p_image_word(pAd, offset, value) != STATUS_OK)
         return STATUS_FAIL;
     log_flash_change(pAd);
     return STATUS_OK;
@@ -96,7 +96,7 @@ static u32 read_flash_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 len
 static bool is_eeprom_chip_id_valid(VSMP_ADAPTER *pAd)
 {
     u16 id;
-    e2p_get_word(pAd, E2P_CHIP_ID, &id);
+    get_e2p_image_word(pAd, E2P_CHIP_ID, &id);
     return id == CHIP_ID_QL5290;
 }
 
@@ -126,13 +126,13 @@ static bool load_replacement_eeprom_file(VSMP_ADAPTER *pAd)
 
 // Replaces the last byte of the MAC address, because other boards may use the same replacement image. The new byte is
 // random, or that of the card's previous address if the image is loaded again.
-static void randomize_last_mac_byte(VSMP_ADAPTER *pAd)
+static void replace_last_mac_byte(VSMP_ADAPTER *pAd)
 {
     u8 *addr = pAd->e2p_buffer + E2P_MAC_ADDRESS;
     addr[ADDR_LEN - 1] = previous_or_random_mac_byte(pAd, addr, ADDR_LEN - 1);
 }
 
-static void load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
+static void replace_eeprom_image_in_flash(VSMP_ADAPTER *pAd)
 {
     if (!load_replacement_eeprom_file(pAd)) {
         if (!load_default_eeprom_image(pAd)) {
@@ -142,7 +142,7 @@ static void load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
         LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from default BIN.\n");
     }
     merge_factory_calibration(pAd);
-    randomize_last_mac_byte(pAd);
+    replace_last_mac_byte(pAd);
     LOG(LOG_HW, LOG_ERROR, "The EEPROM in Flash is wrong, use default\n");
     vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer);
     if (!is_eeprom_chip_id_valid(pAd))
@@ -160,5 +160,5 @@ void vsmp_nv_init(VSMP_ADAPTER *pAd)
     load_calibration_buffers(pAd, __func__, read_flash_calibration);
     set_e2p_source(pAd, E2P_SRC_FLASH, nullptr);
     if (!whole || !is_eeprom_chip_id_valid(pAd))
-        load_replacement_eeprom_image(pAd);
+        replace_eeprom_image_in_flash(pAd);
 }

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-bool e2p_get_word(const EepromState *store, u16 offset, u16 *value)
+bool get_e2p_image_word(const EepromState *store, u16 offset, u16 *value)
 {
     *value = 0xFFFF;
     if (is_inside_e2p_image(offset, 2))
@@ -15,7 +15,7 @@ bool e2p_get_word(const EepromState *store, u16 offset, u16 *value)
     return *value == 0x0000 || *value == 0xFFFF;
 }
 
-Status e2p_set_word(EepromState *store, u16 offset, u16 value)
+Status set_e2p_image_word(EepromState *store, u16 offset, u16 value)
 {
     if (!is_inside_e2p_image(offset, 2))
         return STATUS_FAIL;

@@ -9,8 +9,8 @@ struct VSMP_ADAPTER;
 // True: the range is inside the image. Offsets may come from user space, so each access is checked.
 constexpr bool is_inside_e2p_image(u32 offset, u32 length) { return offset + length <= EEPROM_SIZE; }
 // Returns true if the word is blank: 0x0000 or 0xFFFF. Words outside the image read as 0xFFFF.
-bool e2p_get_word(const EepromState *, u16 offset, u16 *value);
-Status e2p_set_word(EepromState *, u16 offset, u16 value); // fails if the word is outside the image
+bool get_e2p_image_word(const EepromState *, u16 offset, u16 *value);
+Status set_e2p_image_word(EepromState *, u16 offset, u16 value); // fails if the word is outside the image
 
 // True: nothing was read (len is below 1), or all bytes are 0, as a power cut may leave them in a file.
 bool is_e2p_image_empty(const u8 *image, s32 len);

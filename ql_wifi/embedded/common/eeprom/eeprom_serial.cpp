@@ -104,7 +104,7 @@ void detect_eeprom_address_width(VSMP_ADAPTER *pAd)
 void vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     if (!is_offset_in_serial_eeprom(pAd, offset + 1u)) {
-        e2p_get_word(pAd, offset, value);
+        get_e2p_image_word(pAd, offset, value);
         return;
     }
     *value = read_serial_eeprom_word(pAd, offset / 2);
@@ -114,7 +114,7 @@ void vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 
 Status vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
-    if (!is_offset_in_serial_eeprom(pAd, offset + 1u) || e2p_set_word(pAd, offset, value) != STATUS_OK)
+    if (!is_offset_in_serial_eeprom(pAd, offset + 1u) || set_e2p_image_word(pAd, offset, value) != STATUS_OK)
         return STATUS_FAIL;
     const u32 word = offset / 2;
     const bool written =
@@ -134,7 +134,7 @@ void vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
         u16 word;
         vsmp_ee_prom_read16(pAd, offset, &word);
         // This call can't fail: the device has at most 512 bytes, and the image has EEPROM_SIZE (1024).
-        ignore_failure(e2p_set_word(pAd, offset, word));
+        ignore_failure(set_e2p_image_word(pAd, offset, word));
     }
     set_e2p_source(pAd, E2P_SRC_EEPROM, nullptr);
 }
@@ -146,7 +146,7 @@ bool vsmp_ee_write_to_prom(VSMP_ADAPTER *pAd)
     detect_eeprom_address_width(pAd);
     for (u16 offset = 0; is_offset_in_serial_eeprom(pAd, offset); offset += 2) {
         u16 word;
-        e2p_get_word(pAd, offset, &word);
+        get_e2p_image_word(pAd, offset, &word);
         if (vsmp_ee_prom_write16(pAd, offset, word) != STATUS_OK)
             return false;
     }

@@ -31,7 +31,7 @@ void store_operating_mode(MAC_TABLE_ENTRY *entry, u8 mode)
     entry->OpModeRxNssType = 0;
 }
 
-void start_20mhz_fallback_timer(VSMP_ADAPTER *pAd)
+void start_40mhz_restore_timer(VSMP_ADAPTER *pAd)
 {
     const u32 ms = 1000 * pAd->CommonCfg.Dot11BssWidthChanTranDelay + 5000;
     if (pAd->CoexFlags & COEX_FALLBACK_RUNNING) {
@@ -216,7 +216,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 
     pAd->BSSCoexist2040 = reason;
     pAd->CoexFlags |= COEX_WIDTH_CHANGED;
-    start_20mhz_fallback_timer(pAd);
+    start_40mhz_restore_timer(pAd);
     for (u8 bss = 0; bss < pAd->ApCfg.BssidNum; bss++)
         SendBSS2040CoexistMgmtAction(pAd, everybody, bss, FALSE);
     apply_coexistence_width(pAd, entry->wdev);

@@ -22,7 +22,7 @@ void store_operating_mode(MAC_TABLE_ENTRY *, u8 mode);
 
 // Starts or extends the timer after which the BSSs on 2.4 GHz may use 40 MHz again. Called when a station or a
 // neighbouring network does not tolerate 40 MHz.
-void start_20mhz_fallback_timer(VSMP_ADAPTER *);
+void start_40mhz_restore_timer(VSMP_ADAPTER *);
 
 // --- send functions. If a function has a bss_idx, wcid 0 stands for all stations of the BSS -------------------------
 void SendNotifyBWActionFrame(VSMP_ADAPTER *, u8 wcid, u8 bss_idx); // announces the channel width of the BSS

@@ -17,7 +17,7 @@ namespace {
 constexpr u32 ADDBA_LEN = 33, DELBA_LEN = 30, AUTH_LEN = 30, CHALLENGE_AT = 32, MIN_DEAUTH_LEN = 26;
 constexpr u32 CHALLENGE_END = 160, PROBE_REQ_LEN = 26;
 
-FrameView view_of(const void *msg, u32 len)
+FrameView frame_view_of_message(const void *msg, u32 len)
 {
     return {{static_cast<const u8 *>(msg), len < MLME_MSG_MAX_LEN ? len : MLME_MSG_MAX_LEN}};
 }
@@ -101,7 +101,7 @@ static constexpr u16 BA_IMMEDIATE = 0x2;
 
 bool PeerAddBAReqActionSanity(VSMP_ADAPTER *, const void *msg, u32 len, u8 *addr2)
 {
-    const FrameView frame = view_of(msg, len);
+    const FrameView frame = frame_view_of_message(msg, len);
     if (!frame.has(ADDBA_LEN)) {
         LOG(LOG_SEC, LOG_ERROR, "PeerAddBAReqActionSanity: ADDBA Request frame length size = %ld incorrect\n", len);
         return false;
@@ -118,7 +118,7 @@ bool PeerAddBAReqActionSanity(VSMP_ADAPTER *, const void *msg, u32 len, u8 *addr
 
 bool PeerAddBARspActionSanity(VSMP_ADAPTER *, const void *msg, u32 len)
 {
-    const FrameView frame = view_of(msg, len);
+    const FrameView frame = frame_view_of_message(msg, len);
     if (!frame.has(ADDBA_LEN)) {
         LOG(LOG_SEC, LOG_ERROR, "%s(): ADDBA Resp frame length incorrect(len=%ld)\n", __func__, len);
         return false;
@@ -138,7 +138,7 @@ bool PeerDelBAActionSanity(VSMP_ADAPTER *pAd, u8 wcid, const void *, u32 len)
 
 bool PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
 {
-    const FrameView frame = view_of(msg, len);
+    const FrameView frame = frame_view_of_message(msg, len);
     if (!frame.has(AUTH_LEN))
         return false;
     os_move_mem(auth->Addr2, &frame.left[10], ADDR_LEN);
@@ -164,7 +164,7 @@ bool PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
 
 bool PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_DEAUTH *deauth)
 {
-    const FrameView frame = view_of(msg, len);
+    const FrameView frame = frame_view_of_message(msg, len);
     if (!frame.has(MIN_DEAUTH_LEN))
         return false;
     os_move_mem(deauth->Addr1, &frame.left[4], ADDR_LEN);
@@ -235,7 +235,7 @@ void forward_probe_request_to_wps_daemon(VSMP_ADAPTER *pAd, const u8 *addr1, con
 bool PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_REQ *request)
 {
     os_zero_mem(request, sizeof *request);
-    const FrameView frame = view_of(msg, len);
+    const FrameView frame = frame_view_of_message(msg, len);
     if (!frame.has(PROBE_REQ_LEN))
         return false;
     os_move_mem(request->Addr2, &frame.left[10], ADDR_LEN);

@@ -123,7 +123,7 @@ ParseStatus parse_bss_load(BeaconParser &b, Body body)
 }
 
 // Stores the element RM Enabled Capabilities, which shows whether the access point can report beacons.
-ParseStatus store_radio_capability(BeaconParser &b, Body body)
+ParseStatus store_rm_capabilities(BeaconParser &b, Body body)
 {
     store_beacon_element(b, element_of(body));
     return ParseStatus::Element;
@@ -337,7 +337,7 @@ constexpr struct {
     {IE_EXT_RATES, parse_beacon_ext_rates},
     {IE_HT_OPERATION, parse_ht_operation},
     {IE_SECONDARY_CHANNEL, parse_secondary_channel},
-    {IE_RADIO_CAPABILITY, store_radio_capability},
+    {IE_RADIO_CAPABILITY, store_rm_capabilities},
     {IE_EXT_CAPABILITY, parse_ext_capabilities},
     {IE_CKIP, parse_ckip},
     {IE_CELL_POWER_LIMIT, parse_cell_power_limit},

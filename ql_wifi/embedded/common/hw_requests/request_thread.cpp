@@ -137,7 +137,7 @@ static bool abandon_request(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
     return true;
 }
 
-static Status wait_for_request_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWCTRL_REQ_DESC &desc)
+static Status wait_and_free_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWCTRL_REQ_DESC &desc)
 {
     const u32 ticks = VSMPMsecsToJiffies(desc.WaitTimeMs ? desc.WaitTimeMs : DEFAULT_WAIT_MS);
     if (!wait_for_completion_timeout(req->CmdDone, ticks) && abandon_request(pAd->HwCtrl, req)) {
@@ -199,7 +199,7 @@ Status HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
         return HWCTRL_STATUS_FAIL;
     }
     VsmpOsCmdUp(&pAd->HwCtrl.Queue.task);
-    return desc.NeedWait ? wait_for_request_end(pAd, req, desc) : HWCTRL_STATUS_OK;
+    return desc.NeedWait ? wait_and_free_request(pAd, req, desc) : HWCTRL_STATUS_OK;
 }
 
 Status HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *pAd, u32 type, u32 id, u32 data_len, const void *data)
@@ -328,13 +328,13 @@ static void handle_flags_and_requests(VSMP_ADAPTER *pAd)
 static int HwCtrlThread(void *task)
 {
     mark_queue_running_if_open(static_cast<VSMP_OS_TASK *>(task)->owner->HwCtrl.Queue);
-    run_task_until_stopped(task, handle_flags_and_requests);
+    run_task_then_set_halt_flag(task, handle_flags_and_requests);
     LOG(LOG_HW, LOG_ERROR, "<---%s", __func__);
     return 0;
 }
 
 // --- start and stop ----------------------------------------------------------------------------------------------
-static void reset_request_block(HWCTRL_BLOCK &ctl)
+static void open_request_queue(HWCTRL_BLOCK &ctl)
 {
     open_task_queue(ctl.Queue);
     ctl.FlagPending = 0;
@@ -358,7 +358,7 @@ static Status start_request_thread(VSMP_ADAPTER *pAd)
 
 Status HwCtrlInit(VSMP_ADAPTER *pAd)
 {
-    reset_request_block(pAd->HwCtrl);
+    open_request_queue(pAd->HwCtrl);
     const Status status = start_request_thread(pAd);
     if (status == STATUS_OK)
         ser_init(pAd); // if the recovery thread doesn't start, the chip can't recover from errors, but all else works

@@ -77,7 +77,7 @@ void log_short_request(const HWCTRL_REQ *, u32 expected);
 // Calls a request's handler with the record that the sender filled. If the handler returns a status, a waiting sender
 // gets this status.
 template <class Record, auto Handler>
-void handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+void call_handler_with_record(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     if (req->DataLen < sizeof(Record))
         return log_short_request(req, sizeof(Record));
@@ -92,7 +92,7 @@ void handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 template <class Answer, class Record>
 constexpr Record record_type_of(Answer (*)(VSMP_ADAPTER *, const Record &));
 template <auto Handler>
-inline constexpr auto on_record = handle_record_request<decltype(record_type_of(Handler)), Handler>;
+inline constexpr auto on_record = call_handler_with_record<decltype(record_type_of(Handler)), Handler>;
 
 // Tables of all requests and their handlers. Each table ends with a row of HWCMD_ID_END.
 extern HWCTRL_TABLE_ROW asic_requests[], key_requests[], led_requests[], wtbl_requests[], raw_counter_requests[],

@@ -35,7 +35,7 @@ static bool can_chip_send_for_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
 // channel.
 static bool is_band_tx_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return is_tx_paused_by_channel_switch(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
+    return is_tx_paused_by_csa_or_cac(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
 }
 
 // --- peers that leave ---------------------------------------------------------------------------------------------
@@ -79,7 +79,7 @@ static bool pop_peer_removal(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
     return true;
 }
 
-static void end_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
+static void delete_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 {
     detach_tx_tokens_from_wcid(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
     HW_WIFISYS_PEER_LINKDOWN(pAd, &end);
@@ -91,16 +91,16 @@ static void finish_peer_removals(VSMP_ADAPTER *pAd, Is is)
 {
     WIFISYS_REQ end;
     while (pop_peer_removal(pAd, is, &end))
-        end_station_record(pAd, end);
+        delete_station_record(pAd, end);
 }
 
 // Ends the chip's record of a peer. If the chip still has to send frames to the peer, or recovers from an error, the
 // record first waits in PeerRemovals.
-void end_or_delay_station_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
+void delete_station_record_after_tx(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
     if (!can_chip_send_for_wdev(pAd, entry->wdev) ||
         (!count_pending_frames_by_wcid(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
-        return end_station_record(pAd, end);
+        return delete_station_record(pAd, end);
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
     PEER_REMOVAL &peer = info.PeerRemovals[entry->wcid];
@@ -131,7 +131,7 @@ void finish_due_peer_removals(VSMP_ADAPTER *pAd)
 }
 
 // --- networks that close ------------------------------------------------------------------------------------------
-void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
+void wait_for_tx_and_finish_removals(VSMP_ADAPTER *pAd, u32 interfaces)
 {
     constexpr u32 longest = 1 * OS_HZ, longest_stall = 3 * OS_HZ, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {

@@ -9,7 +9,7 @@
 // Sends the request `end`, which deletes the chip's record of a peer. Called when the peer's station entry is deleted.
 // If the chip has no frames for the peer, the request is sent at once. Otherwise it is sent when the chip has returned
 // all these frames, or has returned none for 5 s. Doesn't sleep.
-void end_or_delay_station_record(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, const WIFISYS_REQ &end);
+void delete_station_record_after_tx(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, const WIFISYS_REQ &end);
 // Deletes the records whose delay is over. Called every 100 ms, and before BSSs end.
 void finish_due_peer_removals(VSMP_ADAPTER *);
 
@@ -21,7 +21,7 @@ inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_N
 // these interfaces, and all group frames. Gives up on the peers after 1 s: their records then stay after the interface
 // has closed. Gives up on group frames if none was returned for 3 s. Doesn't wait while a channel switch or a scan
 // interrupts the band.
-void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *, u32 interfaces);
+void wait_for_tx_and_finish_removals(VSMP_ADAPTER *, u32 interfaces);
 
 // Called when a peer joins its network again. If the chip still has frames for the peer, the peer keeps its key and its
 // old WCID, which "wcid" returns. Otherwise "wcid" returns WCID_NONE. False: the old record still exists, but can't be

@@ -153,7 +153,7 @@ void WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     // joining other networks.
     wdev->bss_ready = FALSE;
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
-    wait_for_tx_of_closing_wdevs(pAd, interface_bit(wdev));
+    wait_for_tx_and_finish_removals(pAd, interface_bit(wdev));
     if (bss.State == BSS_INFO_STATE_NONE)
         return;
     wdev->bss_ready = FALSE;
@@ -266,7 +266,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         WifiSysDelStaRec(pAd, &tr);
     }
     req.SkipTxBurst = is_peer_type(entry->EntryType); // the interface's other stations keep their TX burst
-    end_or_delay_station_record(pAd, entry, req);
+    delete_station_record_after_tx(pAd, entry, req);
     CheckBMCPortSecured(pAd, entry, FALSE);
 }
 

@@ -18,8 +18,14 @@
 
 static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 
-u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return tx_path_num_of_band(pAd, HcGetBandByWdev(wdev)); }
-u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return rx_path_num_of_band(pAd, HcGetBandByWdev(wdev)); }
+u8 tx_path_num_of_wdev(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return tx_path_num_of_band(pAd, HcGetBandByWdev(wdev));
+}
+u8 rx_path_num_of_wdev(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return rx_path_num_of_band(pAd, HcGetBandByWdev(wdev));
+}
 
 // --- settings of all interfaces -------------------------------------------------------------------------------------
 template <class Action>
@@ -47,7 +53,7 @@ void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
     }
     const u8 side = wlan_operate_get_ext_cha(wdev); // EXT_CHA_NONE if the interface used 20 MHz until now
     const HT_PHY_MODE mode{.PhyMode = phy_mode,
-                           .TransmitNo = tx_paths_of(pAd, wdev),
+                           .TransmitNo = tx_path_num_of_wdev(pAd, wdev),
                            .HtMode = (pAd->CommonCfg.HtOperMode & HT_OPER_GREENFIELD) != 0,
                            .ExtOffset = side == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : side,
                            .MCS = MCS_AUTO,

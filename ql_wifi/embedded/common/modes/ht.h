@@ -23,12 +23,12 @@ void VSMPSetHT(VSMP_ADAPTER *, const HT_PHY_MODE *, WDEV *);
 void VSMPSetIndividualHT(VSMP_ADAPTER *, u32 apidx, u8 channel);
 void VSMPDisableDesiredHtInfo(VSMP_ADAPTER *, u8 channel);
 
-bool restore_40_mhz(VSMP_ADAPTER *); // switches the 2.4 GHz BSSs back to 40 MHz; false: the firmware refused
+bool restore_40mhz_on_2g(VSMP_ADAPTER *); // switches the 2.4 GHz BSSs back to 40 MHz; false: the firmware refused
 
-// tx_paths_of() returns the number of antenna paths that send on the interface's band, rx_paths_of() the number of
-// those that receive.
-u8 tx_paths_of(const VSMP_ADAPTER *, const WDEV *);
-u8 rx_paths_of(const VSMP_ADAPTER *, const WDEV *);
+// tx_path_num_of_wdev() returns the number of antenna paths that send on the interface's band, rx_path_num_of_wdev()
+// the number of those that receive.
+u8 tx_path_num_of_wdev(const VSMP_ADAPTER *, const WDEV *);
+u8 rx_path_num_of_wdev(const VSMP_ADAPTER *, const WDEV *);
 
 // Finds an interface that is up and uses 40 MHz on the channel. Sets bw, ext_cha and CommonCfg.CentralChannel to the
 // values of this interface. False: there is no such interface, and nothing is set.

@@ -86,7 +86,7 @@ static bool apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 want
 
 // If the command was entered on the device of a client link, disconnects this link. It joins again, and then announces
 // its new channel width.
-static void disconnect_link_of_request(VSMP_ADAPTER *pAd)
+static void reconnect_link_of_request(VSMP_ADAPTER *pAd)
 {
     if (APCLI_ENTRY *link = link_of_request(pAd); link && link->bValid)
         const ScopedLinkDisconnect hold(pAd, *link);
@@ -101,7 +101,7 @@ static bool Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     const bool taken =
         apply_width_or_offset_setting<wlan_config_get_configured_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
     if (taken)
-        disconnect_link_of_request(pAd);
+        reconnect_link_of_request(pAd);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
     return taken;
 }
@@ -153,7 +153,7 @@ static bool Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         common = wlan_config_get_vht_bw(wdev); // the old width, or the new one if the restart of the band has failed
         return false;
     } else {
-        disconnect_link_of_request(pAd);
+        reconnect_link_of_request(pAd);
         log_width(pAd, wdev);
     }
     pAd->CommonCfg.vht_bw_saved = bw;
@@ -163,7 +163,7 @@ static bool Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 
 // Switches the 2.4 GHz BSSs back to 40 MHz, after they used 20 MHz because of another BSS. The radio is tuned before
 // the beacons announce the new width.
-bool restore_40_mhz(VSMP_ADAPTER *pAd)
+bool restore_40mhz_on_2g(VSMP_ADAPTER *pAd)
 {
     bool taken = true;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable:  Switch back 20/40. \n");
@@ -185,7 +185,7 @@ static bool Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
     u8 &on = pAd->CommonCfg.bBssCoexEnable;
     on = u8(parse_number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
-    const bool taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
+    const bool taken = on || !pAd->CoexFallbackTo20 || restore_40mhz_on_2g(pAd);
     // Beacons on 2.4 GHz announce whether 20/40 MHz coexistence management is on.
     return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken;
 }
@@ -210,12 +210,12 @@ static bool set_streams_and_restart_band(VSMP_ADAPTER *pAd, const char *value, c
 
 static bool Set_HtTxStream_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return set_streams_and_restart_band<tx_paths_of, wlan_config_set_tx_stream>(
+    return set_streams_and_restart_band<tx_path_num_of_wdev, wlan_config_set_tx_stream>(
         pAd, value, "Set_HtTxStream_Proc::(Tx Stream=%d)\n");
 }
 static bool Set_HtRxStream_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return set_streams_and_restart_band<rx_paths_of, wlan_config_set_rx_stream>(
+    return set_streams_and_restart_band<rx_path_num_of_wdev, wlan_config_set_rx_stream>(
         pAd, value, "Set_HtRxStream_Proc::(Rx Stream=%d)\n");
 }
 

@@ -65,7 +65,7 @@ static VHT_CAPABILITY own_vht_capability(const FrameContext &frame)
     if (wlan_config_get_vht_ldpc(frame.wdev) && chip.phy_feature_flags & PHY_CAP_LDPC)
         info |= VHT_CAP_LDPC;
     if (wlan_config_get_vht_stbc(frame.wdev))
-        info |= tx_paths_of(pAd, frame.wdev) >= 2 ? VHT_CAP_TX_STBC | receives_one : receives_one;
+        info |= tx_path_num_of_wdev(pAd, frame.wdev) >= 2 ? VHT_CAP_TX_STBC | receives_one : receives_one;
     add_beamforming_caps(frame, info);
 
     VHT_CAPABILITY cap{.Info = info, .RxMcsMap = 0xFFFF, .TxMcsMap = 0xFFFF};
@@ -80,7 +80,7 @@ static VHT_CAPABILITY own_vht_capability(const FrameContext &frame)
     return cap;
 }
 
-static u16 limit_vht_mcs_map(u16 own, u16 peer, u8 own_streams, bool *single)
+static u16 limit_vht_mcs_map_at_160_mhz(u16 own, u16 peer, u8 own_streams, bool *single)
 {
     own |= 0xFFF0; // no support for stream 3 and above
     if (mcs_map_has_stream(peer, 2) && std::min(own_streams, STREAMS_AT_160) != 1)
@@ -96,8 +96,8 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
     if (!(peer.Info & VHT_CAP_WIDTH_SET))
         return false;
     bool single = false;
-    own.RxMcsMap = limit_vht_mcs_map(own.RxMcsMap, peer.RxMcsMap, wlan_config_get_rx_stream(wdev), &single);
-    own.TxMcsMap = limit_vht_mcs_map(own.TxMcsMap, peer.TxMcsMap, wlan_config_get_tx_stream(wdev), &single);
+    own.RxMcsMap = limit_vht_mcs_map_at_160_mhz(own.RxMcsMap, peer.RxMcsMap, wlan_config_get_rx_stream(wdev), &single);
+    own.TxMcsMap = limit_vht_mcs_map_at_160_mhz(own.TxMcsMap, peer.TxMcsMap, wlan_config_get_tx_stream(wdev), &single);
     return single;
 }
 

@@ -164,7 +164,7 @@ namespace {
 
 // Returns the interface that the command addresses. Null also if the interface is down, because its BSS and OMAC
 // indices may then belong to another interface.
-WDEV *find_requested_interface(VSMP_ADAPTER *pAd)
+WDEV *wdev_of_request_if_up(VSMP_ADAPTER *pAd)
 {
     const OS_HANDLE &os = *pAd->OS_Handle;
     WDEV *wdev = get_wdev_by_ioctl_idx_and_iftype(pAd, os.ioctl_if, os.ioctl_if_type);
@@ -178,7 +178,7 @@ bool parse_ipv4_group(char *text, GroupAddr *group)
     constexpr u32 longest_part = 3;
     char *parts[4];
     u8 ip[4];
-    if (split_tokens(text, ".", parts) != std::size(parts))
+    if (split_text(text, ".", parts) != std::size(parts))
         return false;
     for (u32 i = 0; i < std::size(parts); i++) {
         const std::size_t len = std::strlen(parts[i]);
@@ -254,7 +254,7 @@ u8 wcid_or_zero(VSMP_ADAPTER *pAd, const u8 *addr)
 
 bool Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    WDEV *wdev = find_requested_interface(pAd);
+    WDEV *wdev = wdev_of_request_if_up(pAd);
     if (!wdev || !value)
         return false;
     const s32 asked = os_str_tol(value, nullptr, 10);
@@ -270,7 +270,7 @@ bool Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
 
 bool Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const WDEV *wdev = find_requested_interface(pAd);
+    const WDEV *wdev = wdev_of_request_if_up(pAd);
     GroupMemberList list{value};
     GroupAddr group;
     if (!wdev || !list.group(&group))
@@ -301,7 +301,7 @@ bool Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
 
 bool Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const WDEV *wdev = find_requested_interface(pAd);
+    const WDEV *wdev = wdev_of_request_if_up(pAd);
     GroupMemberList list{value};
     GroupAddr group;
     if (!wdev || !list.group(&group))

@@ -57,7 +57,7 @@ static bool set_manual_protect(VSMP_ADAPTER *pAd, char *text)
     }
 
     char *words[16];
-    const u32 num = modes ? split_tokens(modes, "+", words) : 0;
+    const u32 num = modes ? split_text(modes, "+", words) : 0;
     u32 asked = 0;
     for (u32 i = 0; i < num; i++) {
         const u32 mode = i < std::size(words) ? protection_mode_of(words[i]) : 0;

@@ -27,7 +27,7 @@ static bool parse_on_off_argument(const char *value, const char *caller, u8 *on)
     return *on <= 1;
 }
 
-static bool find_requested_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
+static bool find_band_of_request(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
 {
     const WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
@@ -43,7 +43,7 @@ template <auto Field, bool (*SendCommand)(VSMP_ADAPTER *, u8 on, u8 band)>
 static bool set_band_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
     u8 band, on;
-    if (!find_requested_band(pAd, caller, &band) || !parse_on_off_argument(value, caller, &on))
+    if (!find_band_of_request(pAd, caller, &band) || !parse_on_off_argument(value, caller, &on))
         return false;
     LOG(LOG_CFG, LOG_OFF, line, caller, on);
     (Field(pAd))[band] = on;
@@ -141,7 +141,7 @@ static bool SetMUTxPower(VSMP_ADAPTER *pAd, char *value)
 {
     u8 band;
     s32 field[2];
-    if (!find_requested_band(pAd, __func__, &band) || !parse_colon_separated_numbers(value, __func__, field))
+    if (!find_band_of_request(pAd, __func__, &band) || !parse_colon_separated_numbers(value, __func__, field))
         return false;
     LOG(LOG_CFG, LOG_OFF, "%s: Force: %d, MUPower: %d \n", __func__, u8(field[0]), u8(field[1]));
     return MUPowerCtrlCmd(pAd, u8(field[0]), u8(field[1]), band);

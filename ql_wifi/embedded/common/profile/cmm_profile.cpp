@@ -61,8 +61,8 @@ Status VSMPSetProfileParameters(VSMP_ADAPTER *pAd, const char *text)
     load_access_lists(p);
     vsmp_read_apcli_parms_from_file(pAd, value, text);
     vsmp_read_igmp_snoop_from_file(pAd, value, text);
-    load_ht_and_vht_settings(p);
-    load_wsc_settings(p);
+    load_repeater_ht_and_vht_settings(p);
+    load_wsc_and_mcast_settings(p);
     vsmp_read_vow_parms_from_file(pAd, value, text);
     vsmp_read_red_parms_from_file(pAd, value, text);
     vsmp_read_cp_parms_from_file(pAd, value, text);

@@ -45,7 +45,7 @@ static bool is_merge_wanted(const char *text_5g, const char *text_2g)
 
 // Reads the profile of one band. Returns 0, or the result with which multi_profile_check() ends at once:
 // PROFILE_NOT_MERGED if the file is missing, PROFILE_FAILED if it can't be read.
-static int read_band_file(const char *path, char *text)
+static int read_band_profile(const char *path, char *text)
 {
     if (!text)
         return PROFILE_FAILED;
@@ -72,10 +72,10 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
 
     const BAND_FILES &files = kFiles[card];
     const SecretText text_5g(pAd, PROFILE_TEXT_SIZE);
-    if (const int answer = read_band_file(files.path_5g, text_5g))
+    if (const int answer = read_band_profile(files.path_5g, text_5g))
         return answer;
     const SecretText text_2g(pAd, PROFILE_TEXT_SIZE);
-    if (const int answer = read_band_file(files.path_2g, text_2g))
+    if (const int answer = read_band_profile(files.path_2g, text_2g))
         return answer;
     if (!is_merge_wanted(text_5g, text_2g))
         return PROFILE_NOT_MERGED;
@@ -100,7 +100,7 @@ u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile
 
 // Returns the device name prefix of BSSs from the 2.4 GHz profile. Null: the card has no merged profile, so its devices
 // have the usual names.
-static const char *second_band_ifname_prefix(VSMP_ADAPTER *pAd)
+static const char *ifname_prefix_of_2g_profile(VSMP_ADAPTER *pAd)
 {
     const MULTI_PROFILE_INFO &info = pAd->MultiProfile;
     const u32 card = info.enable && info.devname_en ? get_dev_config_idx(pAd) : u32(std::size(kFiles));
@@ -109,7 +109,7 @@ static const char *second_band_ifname_prefix(VSMP_ADAPTER *pAd)
 
 void multi_profile_devname_req(VSMP_ADAPTER *pAd, char *name, u8 *bss)
 {
-    const char *prefix = second_band_ifname_prefix(pAd);
+    const char *prefix = ifname_prefix_of_2g_profile(pAd);
     if (!prefix || *bss < pAd->MultiProfile.pf1_num)
         return;
     os_move_mem(name, prefix, u32(std::strlen(prefix)) + 1);
@@ -118,7 +118,7 @@ void multi_profile_devname_req(VSMP_ADAPTER *pAd, char *name, u8 *bss)
 
 void multi_profile_apcli_devname_req(VSMP_ADAPTER *pAd, char *name, u32 link)
 {
-    const char *prefix = second_band_ifname_prefix(pAd);
+    const char *prefix = ifname_prefix_of_2g_profile(pAd);
     const std::size_t len = std::strlen(name);
     if (!prefix || link != 1 || len + 1 >= NAME_SIZE)
         return;

@@ -35,11 +35,11 @@ static s32 frag_threshold_or_default(s32 value)
 }
 
 static constexpr BAND_KEY kThresholds[] = {
-    {"RTSPktThreshold", 3, rts_packets_or_default, set_wlan_field<wlan_config_set_rts_pkt_thld>,
+    {"RTSPktThreshold", 3, rts_packets_or_default, set_wlan_value<wlan_config_set_rts_pkt_thld>,
      "profile: RTSPktThreshold[%d]=%d\n", LOG_OFF},
-    {"RTSThreshold", 3, rts_threshold_or_default, set_wlan_field<wlan_config_set_rts_len_thld>,
+    {"RTSThreshold", 3, rts_threshold_or_default, set_wlan_value<wlan_config_set_rts_len_thld>,
      "profile: RTSThreshold[%d]=%d\n"},
-    {"FragThreshold", 2, frag_threshold_or_default, set_wlan_field<wlan_config_set_frag_thld>},
+    {"FragThreshold", 2, frag_threshold_or_default, set_wlan_value<wlan_config_set_frag_thld>},
 };
 
 static s32 set_aggregation_and_piggyback(VSMP_ADAPTER *pAd, u32, char *text)
@@ -86,7 +86,7 @@ static s32 set_max_sta_num(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 static s32 set_idle_timeout(VSMP_ADAPTER *pAd, u32, char *text) { return ApCfg_Set_IdleTimeout_Proc(pAd, text); }
 
-static s32 set_hidden_ssid_without_wps(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_hidden_ssid_and_disable_wps(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     bss.HideSSID = parse_decimal(text) != 0;
@@ -106,7 +106,7 @@ static constexpr PROFILE_KEY kSwitches[] = {
      "I/F(vn%d) NoForwarding=%ld\n"},
     {"NoForwardingBTNBSSID", 10, TRIM, load_single_value, set_ap_field<&AP_CFG::NoForwardingBTNBSSID, is_nonzero>,
      "NoForwardingBTNBSSID=%ld\n"},
-    {"HideSSID", 32, TRIM, load_value_per_bss, set_hidden_ssid_without_wps, "I/F(vn%d) HideSSID=%d\n"},
+    {"HideSSID", 32, TRIM, load_value_per_bss, set_hidden_ssid_and_disable_wps, "I/F(vn%d) HideSSID=%d\n"},
     {"StationKeepAlive", 32, TRIM, load_value_per_bss,
      set_bss_field<&MBSS_ENTRY::StationKeepAliveTime, unchanged_value>, "I/F(vn%d) StationKeepAliveTime=%d\n"},
     {"KickStaRssiLow", 128, TRIM, load_value_per_bss,
@@ -123,7 +123,7 @@ static s32 set_bootup_channel_selection(VSMP_ADAPTER *pAd, u32, char *text)
     return pAd->ApCfg.AutoChannelAtBootup;
 }
 
-static u8 store_channel_list(std::span<u8> list, const VALUE_LIST &values, const char *line)
+static u8 store_channel_skip_list(std::span<u8> list, const VALUE_LIST &values, const char *line)
 {
     const u32 num = std::min(values.num, u32(list.size()));
     for (u32 i = 0; i < num; i++) {
@@ -139,14 +139,15 @@ static void load_auto_channel_skip_list(const PROFILE &p, const PROFILE_KEY &)
     if (values.num > AUTO_CH_SKIP_NUM)
         LOG(LOG_CFG, LOG_TRACE, "Your no. of AutoChannelSkipList( %d ) is larger than 10 (boundary)\n", values.num);
     AP_CFG &ap = p.pAd->ApCfg;
-    ap.AutoChannelSkipListNum = store_channel_list(ap.AutoChannelSkipList, values, " AutoChannelSkipList[%d]= %d \n");
+    ap.AutoChannelSkipListNum =
+        store_channel_skip_list(ap.AutoChannelSkipList, values, " AutoChannelSkipList[%d]= %d \n");
 }
 
 static void load_background_scan_skip_list(const PROFILE &p, const PROFILE_KEY &)
 {
     BGND_SCAN_CTRL &scan = p.pAd->BgndScanCtrl;
     scan.SkipChannelNum =
-        store_channel_list(scan.SkipChannel, split_values(p.value), " Background Skip Channel list[%d]= %d \n");
+        store_channel_skip_list(scan.SkipChannel, split_values(p.value), " Background Skip Channel list[%d]= %d \n");
 }
 
 static void set_zero_wait_support(VSMP_ADAPTER *pAd, u8 on) { pAd->DfsParameter.DfsZeroWaitSupport = on; }
@@ -281,9 +282,9 @@ static constexpr PROFILE_KEY kRadar[] = {
 void load_ap_settings(const PROFILE &p)
 {
     load_profile_keys(p, kProtection);
-    load_band_values(p, kThresholds);
+    load_band_keys(p, kThresholds);
     load_profile_keys(p, kBursts);
-    load_wmm_settings(p);
+    load_wmm_flags_and_edca_defaults(p);
     load_edca_sets_and_ack_policies(p);
     load_profile_keys(p, kDirectLink);
     load_shared_edca_lists(p);

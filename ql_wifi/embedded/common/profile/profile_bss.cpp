@@ -126,7 +126,7 @@ static void load_ssid_list(const PROFILE &p)
 
 // --- channels and modes --------------------------------------------------------------------------------------------
 template <auto Field>
-static s32 set_wdev_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_bss_wdev_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return store_config_field(pAd->ApCfg.MBSSID[idx].wdev, Field, u8(parse_decimal(text)));
 }
@@ -246,7 +246,7 @@ struct POWER_KEY { // key with one value for each band; if both bands are in use
 };
 
 template <auto Field>
-static void set_band_value(VSMP_ADAPTER *pAd, u32 band, s32 value)
+static void set_common_band_field(VSMP_ADAPTER *pAd, u32 band, s32 value)
 {
     (pAd->CommonCfg.*Field)[band] = std::remove_reference_t<decltype((pAd->CommonCfg.*Field)[0])>(value);
 }
@@ -259,9 +259,9 @@ static void set_beamforming_back_off(VSMP_ADAPTER *pAd, u32 band, s32 value) { p
 static constexpr POWER_KEY kPowerKeys[] = {
     {"TxPower", 10, set_tx_power_percent, "\33[34m[TxPower] BAND0: %ld, BAND1: %ld \n\33[0m",
      "\33[34m[TxPower] BAND0: %ld \n\33[0m"},
-    {"SKUenable", 32, set_band_value<&COMMON_CONFIG::TxPowerSKUEn>, "\33[34m[SKUenable] BAND0: %d, BAND1: %d \n\33[0m",
-     "\33[34m[SKUenable] BAND0: %d \n\33[0m"},
-    {"PERCENTAGEenable", 32, set_band_value<&COMMON_CONFIG::TxPowerPercentEn>,
+    {"SKUenable", 32, set_common_band_field<&COMMON_CONFIG::TxPowerSKUEn>,
+     "\33[34m[SKUenable] BAND0: %d, BAND1: %d \n\33[0m", "\33[34m[SKUenable] BAND0: %d \n\33[0m"},
+    {"PERCENTAGEenable", 32, set_common_band_field<&COMMON_CONFIG::TxPowerPercentEn>,
      "\33[34m[PERCENTAGEenable] BAND0: %d, BAND1: %d \n\33[0m", "\33[34m[PERCENTAGEenable] BAND0: %d \n\33[0m"},
     {"BFBACKOFFenable", 32, set_beamforming_back_off, "\33[34m[BFBACKOFFenable] BAND0: %d, BAND1: %d \n\33[0m",
      "\33[34m[BFBACKOFFenable] BAND0: %d \n\33[0m"},
@@ -295,7 +295,7 @@ static constexpr PROFILE_KEY kRegion[] = {
 };
 
 static constexpr PROFILE_KEY kRadio[] = {
-    {"EdcaIdx", 256, KEEP_SPACES, load_value_per_bss, set_wdev_field<&WDEV::EdcaIdx>},
+    {"EdcaIdx", 256, KEEP_SPACES, load_value_per_bss, set_bss_wdev_field<&WDEV::EdcaIdx>},
     {"DBDC_MODE", 25, TRIM, load_single_value, set_dbdc_mode},
     {"DfsCalibration", 25, TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsCalibration>},
     {"DfsEnable", 25, TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsEnable>},

@@ -26,7 +26,7 @@ static void set_default_edca_sets(VSMP_ADAPTER *pAd)
         set_default_sta_edca_param(&slot.config.ht.edca);
 }
 
-void load_wmm_settings(const PROFILE &p)
+void load_wmm_flags_and_edca_defaults(const PROFILE &p)
 {
     if (!read_profile_value(p, "WmmCapable", 32, TRIM))
         return;
@@ -78,7 +78,7 @@ static void set_edca_list(EDCA_SET &set, const EDCA_LIST &list, const VALUE_LIST
 
 // Sets all five lists of an EDCA set from the fields of one line. The AIFSN values are always logged, the others only
 // at trace level.
-static void set_edca_fields(EDCA_SET &set, const VALUE_LIST &fields, u32 first, const char *EDCA_LIST::*line)
+static void set_edca_lists(EDCA_SET &set, const VALUE_LIST &fields, u32 first, const char *EDCA_LIST::*line)
 {
     for (u32 i = 0; i < std::size(kLists); i++)
         set_edca_list(set, kLists[i], split_values(fields.at[first + i], ","), kLists[i].*line,
@@ -102,7 +102,7 @@ static bool load_edca_set(const PROFILE &p, u32 idx)
     EDCA_SET &set = p.pAd->CommonCfg.APEdcaParm[idx];
     set.bValid = u8(parse_decimal(fields.at[0]));
     LOG(LOG_CFG, LOG_OFF, "Valid=%d\n", set.bValid);
-    set_edca_fields(set, fields, 1, &EDCA_LIST::ap_line);
+    set_edca_lists(set, fields, 1, &EDCA_LIST::ap_line);
     return true;
 }
 
@@ -186,6 +186,6 @@ void load_bss_edca(const PROFILE &p)
             LOG(LOG_CFG, LOG_ERROR, "Input parameter incorrect\n");
             return;
         }
-        set_edca_fields(*set, fields, 0, &EDCA_LIST::bss_line);
+        set_edca_lists(*set, fields, 0, &EDCA_LIST::bss_line);
     }
 }

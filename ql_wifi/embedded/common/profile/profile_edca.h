@@ -4,7 +4,7 @@
 
 struct PROFILE;
 
-void load_wmm_settings(const PROFILE &);
+void load_wmm_flags_and_edca_defaults(const PROFILE &);
 void load_edca_sets_and_ack_policies(const PROFILE &); // reads APEdca0 to APEdca3, then APAckPolicy<n>
 void load_shared_edca_lists(const PROFILE &);
 void load_bss_edca(const PROFILE &);

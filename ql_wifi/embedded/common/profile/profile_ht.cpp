@@ -60,8 +60,8 @@ static constexpr PROFILE_KEY kRepeater[] = {
 
 static constexpr const char *kGuard[] = {"GI_800", "GI_400"};
 static constexpr BAND_KEY kHtBands[] = {
-    {"HT_PROTECT", 3, low_byte, set_wlan_field<wlan_config_set_ht_protect_en>, "HT_PROTECT=%s\n", LOG_TRACE, kEnable},
-    {"HT_GI", 3, low_byte, set_wlan_field<wlan_config_set_ht_gi>, "HT_GI = %s\n", LOG_TRACE, kGuard, is_one},
+    {"HT_PROTECT", 3, low_byte, set_wlan_value<wlan_config_set_ht_protect_en>, "HT_PROTECT=%s\n", LOG_TRACE, kEnable},
+    {"HT_GI", 3, low_byte, set_wlan_value<wlan_config_set_ht_gi>, "HT_GI = %s\n", LOG_TRACE, kGuard, is_one},
 };
 
 // --- block ack -------------------------------------------------------------------------------------------------------
@@ -342,10 +342,10 @@ static constexpr PROFILE_KEY kVht[] = {
     {"G_BAND_256QAM", 25, TRIM, load_single_value, set_2g_256qam, "VHT: G_BAND_256QAM = %ld\n"},
 };
 
-void load_ht_and_vht_settings(const PROFILE &p)
+void load_repeater_ht_and_vht_settings(const PROFILE &p)
 {
     load_profile_keys(p, kRepeater);
-    load_band_values(p, kHtBands);
+    load_band_keys(p, kHtBands);
     load_profile_keys(p, kBlockAck);
     load_profile_keys(p, kInterfaces);
     load_profile_keys(p, kCoexistence);

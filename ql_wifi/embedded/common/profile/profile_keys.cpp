@@ -44,7 +44,7 @@ void load_single_value(const PROFILE &p, const PROFILE_KEY &row) { log_profile_v
 VALUE_LIST split_values(char *text, const char *set)
 {
     VALUE_LIST list;
-    list.num = std::min(split_tokens(text, set, list.at), u32(std::size(list.at)));
+    list.num = std::min(split_text(text, set, list.at), u32(std::size(list.at)));
     return list;
 }
 
@@ -62,7 +62,7 @@ void load_value_per_bss(const PROFILE &p, const PROFILE_KEY &row) { store_each_v
 void load_value_per_bss_slot(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_MBSSID_NUM); }
 void load_value_per_link(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_APCLI_NUM); }
 
-static void load_band_value(const PROFILE &p, const BAND_KEY &row)
+static void load_band_key(const PROFILE &p, const BAND_KEY &row)
 {
     constexpr u32 size = 128;
     if (!read_profile_value(p, row.key, size, KEEP_SPACES))
@@ -80,8 +80,8 @@ static void load_band_value(const PROFILE &p, const BAND_KEY &row)
     }
 }
 
-void load_band_values(const PROFILE &p, std::span<const BAND_KEY> rows)
+void load_band_keys(const PROFILE &p, std::span<const BAND_KEY> rows)
 {
     for (const BAND_KEY &row : rows)
-        load_band_value(p, row);
+        load_band_key(p, row);
 }

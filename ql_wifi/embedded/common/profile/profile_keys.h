@@ -81,10 +81,10 @@ struct BAND_KEY {
     const char *const *names = nullptr;
     NumberFilter second_name = is_nonzero; // returns 1 if names[1] is logged for a value, 0 for names[0]
 };
-void load_band_values(const PROFILE &, std::span<const BAND_KEY>);
+void load_band_keys(const PROFILE &, std::span<const BAND_KEY>);
 
 template <auto Set>
-void set_wlan_field(WDEV *wdev, s32 value)
+void set_wlan_value(WDEV *wdev, s32 value)
 {
     Set(wdev, value);
 }
@@ -150,7 +150,7 @@ class ScopedRequestTarget {
 void load_bss_and_radio_settings(const PROFILE &); // loads regions, SSIDs, channels, modes and transmit power
 void load_ap_settings(const PROFILE &);            // loads protection, WMM, channel selection and radar settings
 void load_access_lists(const PROFILE &);
-void load_ht_and_vht_settings(const PROFILE &); // also loads the settings of the repeater
-void load_wsc_settings(const PROFILE &);
-void load_mcast_rates(const PROFILE &); // called by load_wsc_settings
+void load_repeater_ht_and_vht_settings(const PROFILE &);
+void load_wsc_and_mcast_settings(const PROFILE &);
+void load_mcast_rates(const PROFILE &); // called by load_wsc_and_mcast_settings
 void load_tx_queue_length(const PROFILE &);

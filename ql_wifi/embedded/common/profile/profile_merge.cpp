@@ -151,7 +151,7 @@ using Values = char *[MAX_MBSSID_NUM];
 
 u32 read_value_list(MERGE &m, u32 file, const char *key, u8 trim, Values &values, u32 nth = 0)
 {
-    return read_file_value(m, file, key, trim, nth) ? std::min(split_tokens(m.value, ";", values), MAX_MBSSID_NUM) : 0;
+    return read_file_value(m, file, key, trim, nth) ? std::min(split_text(m.value, ";", values), MAX_MBSSID_NUM) : 0;
 }
 
 const char *value_if_key_missing(const MERGE_RULE &rule, u32 file)
@@ -416,7 +416,7 @@ void assign_edca_set_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
 // Builds the line of each EDCA set, in the order of the new numbers, and calls act(number) for it. False: there is no
 // set.
 template <class Do>
-bool for_each_edca_set(MERGE &m, const EDCA_RENUMBERING &moves, Do act)
+bool for_each_edca_set_line(MERGE &m, const EDCA_RENUMBERING &moves, Do act)
 {
     bool any = false;
     for (u32 number = 0; number < WMM_SET_NUM; number++)
@@ -432,12 +432,12 @@ bool for_each_edca_set(MERGE &m, const EDCA_RENUMBERING &moves, Do act)
 
 bool has_edca_sets(MERGE &m, const EDCA_RENUMBERING &moves)
 {
-    return for_each_edca_set(m, moves, [](u32) {});
+    return for_each_edca_set_line(m, moves, [](u32) {});
 }
 
 bool write_edca_lines(MERGE &m, const EDCA_RENUMBERING &moves)
 {
-    return for_each_edca_set(m, moves, [&m](u32 number) { write_merged_line(m, KEY_NAME("APEdca%d", number)); });
+    return for_each_edca_set_line(m, moves, [&m](u32 number) { write_merged_line(m, KEY_NAME("APEdca%d", number)); });
 }
 
 void write_edca_sets(MERGE &m, const MERGE_RULE &rule)

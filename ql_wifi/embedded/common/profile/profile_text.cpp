@@ -182,7 +182,7 @@ int delimitcnt(const char *text, const char *set)
     return count;
 }
 
-u32 split_tokens(char *text, const char *set, std::span<char *> tokens)
+u32 split_text(char *text, const char *set, std::span<char *> tokens)
 {
     u32 count = 0;
     for (char *token = rstrtok(text, set); token; token = rstrtok(nullptr, set), count++)

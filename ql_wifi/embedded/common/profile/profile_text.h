@@ -45,7 +45,7 @@ int delimitcnt(const char *text, const char *set);
 
 // Splits a text into all its tokens at once, so that each token may be split further. Returns the number of tokens.
 // Tokens that don't fit into "tokens" are only counted.
-u32 split_tokens(char *text, const char *set, std::span<char *> tokens);
+u32 split_text(char *text, const char *set, std::span<char *> tokens);
 void trim_end(char *text); // removes spaces, tabs and carriage returns at the end of the text
 template <class Char>
 Char *skip_blanks(Char *text) // skips spaces and tabs at the beginning

@@ -192,7 +192,7 @@ static constexpr PROFILE_KEY kPins[] = {
     {"IcapMode", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
 };
 
-void load_wsc_settings(const PROFILE &p)
+void load_wsc_and_mcast_settings(const PROFILE &p)
 {
     load_wsc_default_ssids(p);
     load_profile_keys(p, kModes);

@@ -234,7 +234,7 @@ void cut_through_remove_stopped_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *
             }
 }
 
-void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
+void wake_devices_when_tokens_are_free(CT_CTRL_BLOCK *pCtCtrl)
 {
     const CT_TOKEN_LIST *list = token_list_of(pCtCtrl->TxTokenQue);
     if (cut_through_tx_state(pCtCtrl, CT_BLOCK_NO_TOKEN, CT_BOTH_RINGS) && list &&

@@ -53,7 +53,7 @@ bool cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
 // device, its queue keeps running.
 void cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);
 // Wakes the devices that were stopped for lack of tokens, if enough tokens are free again.
-void cut_through_tx_resume(CT_CTRL_BLOCK *);
+void wake_devices_when_tokens_are_free(CT_CTRL_BLOCK *);
 // Removes a device from the lists of stopped devices when the device is deleted, so that its queue is not woken later.
 void cut_through_remove_stopped_device(CT_CTRL_BLOCK *, const NetDevice *);
 

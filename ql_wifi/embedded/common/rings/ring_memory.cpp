@@ -350,7 +350,7 @@ static void reset_tx_ring_after_dma_reset(VSMP_ADAPTER *pAd, u8 r)
 
     wake_devices_when_ring_has_room(pAd, r);
     if (pAd->PktTokenCtrl)
-        cut_through_tx_resume(pAd->PktTokenCtrl);
+        wake_devices_when_tokens_are_free(pAd->PktTokenCtrl);
 }
 
 static void reset_command_ring_after_dma_reset(VSMP_ADAPTER *pAd)

@@ -33,14 +33,14 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
 // - is_rx_fast_path_on() is false: the caller reads the other frames with GetPacketFromRxRing().
 // - *pRxPending is not 0: a buffer was dropped, and the caller continues.
 // - *pRxPending is 0: the ring is empty, or there is no memory for new buffers. If memory is short,
-//   rx_ring_has_frames() is true.
+//   rx_ring_has_leftover_frames() is true.
 NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
 // Frees the packet. If the ring uses tokens, also frees the token of the frame.
 void free_received_frame(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *);
 
 // Call this function when a read has returned null and no slots are pending. True: ring 0 still contains frames,
 // because there was no memory for new buffers.
-inline bool rx_ring_has_frames(const VSMP_ADAPTER *pAd)
+inline bool rx_ring_has_leftover_frames(const VSMP_ADAPTER *pAd)
 {
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;
 }

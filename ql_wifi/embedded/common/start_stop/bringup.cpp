@@ -86,7 +86,7 @@ static void release_irq_line(VSMP_ADAPTER *pAd) { run_internal_ioctl(pAd, CMD_VS
 static constexpr u32 BA_REORDER_BLOCKS = 2048;
 static constexpr int MAC_PATH_TXRX = 3;
 
-static Status take_driver_ownership(VSMP_ADAPTER *pAd)
+static Status take_chip_ownership(VSMP_ADAPTER *pAd)
 {
     if (DriverOwn(pAd) != STATUS_OK)
         return STATUS_FAIL;
@@ -201,7 +201,7 @@ static Status apply_edcca_settings(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static Status write_final_registers(VSMP_ADAPTER *pAd)
+static Status set_phy_counter_controls(VSMP_ADAPTER *pAd)
 {
     reg_write(pAd, 0x12230, reg_read(pAd, 0x12230) | 0x20040000);
     reg_write(pAd, 0x10614, reg_read(pAd, 0x10614) | 0x5000);
@@ -220,7 +220,7 @@ static Status check_card_present(VSMP_ADAPTER *pAd)
 }
 
 static constexpr OPEN_STEP kBringUp[] = {
-    {.mark = OPEN_OWNERSHIP, .run = take_driver_ownership},
+    {.mark = OPEN_OWNERSHIP, .run = take_chip_ownership},
     {.run = reset_state_of_last_open},
     {.mark = OPEN_CMD_THREAD, .run = VsmpMgmtTaskInit},
     {.mark = OPEN_HW_CTRL, .run = HwCtrlInit},
@@ -247,7 +247,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.run = run_open_step_without_result<start_beamforming>},
     {.run = apply_edcca_settings},
     {.mark = OPEN_BACKGROUND_SCAN, .run = run_open_step_without_result<BackgroundScanInit>},
-    {.run = write_final_registers},
+    {.run = set_phy_counter_controls},
     {.run = wait_for_main_bss},
     {.run = check_card_present},
 };

@@ -118,7 +118,7 @@ static void run_queued_channel_switch(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     vsmp_set_channel(pAd, wdev, move->channel || !wdev ? move->channel : wdev->channel);
 }
 
-static void reconnect_link_after_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void reconnect_link_for_wps(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     APCLI_ENTRY *link = find_link_of_command(pAd, cmd);
     if (!link)
@@ -144,7 +144,7 @@ static void disconnect_link_after_wps(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 
 static void switch_channel_after_csa(VSMP_ADAPTER *pAd, CMDQ_ELEM *) { Dot11HCntDownTimeoutAction(pAd); }
 
-static void restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *) { DfsRestartAction(pAd); }
+static void restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *) { restart_5g_band_after_radar(pAd); }
 
 static void widen_2g_bandwidth(VSMP_ADAPTER *pAd, CMDQ_ELEM *) { restore_40mhz_on_2g_if_allowed(pAd); }
 
@@ -169,7 +169,7 @@ static constexpr CMD_HDLR_ROW kCommands[] = {
     {CMDTHREAD_BSS_RESTART, run_command_if_driver_is_up<restart_single_bss>},
     {CMDTHREAD_RESTORE_40MHZ, run_command_if_driver_is_up<widen_2g_bandwidth>},
     {CMDTHREAD_APCLI_PBC_TIMEOUT, run_command_if_driver_is_up<run_queued_channel_switch>},
-    {CMDTHREAD_APCLI_IF_DOWN, reconnect_link_after_if_down},
+    {CMDTHREAD_APCLI_IF_DOWN, reconnect_link_for_wps},
     {CMDTHREAD_WSC_APCLI_LINK_DOWN, disconnect_link_after_wps},
     {CMDTHREAD_DFS_RESTART, run_command_if_driver_is_up<restart_after_radar>},
     {CMDTHREAD_DOT11H_COUNT_DOWN, run_command_if_driver_is_up<switch_channel_after_csa>},
@@ -264,7 +264,7 @@ static int VSPCICmdThread(void *task)
 {
     CMD_QUEUE &queue = static_cast<VSMP_OS_TASK *>(task)->owner->CmdQ;
     mark_queue_running_if_open(queue);
-    run_task_until_stopped(task, CMDHandler);
+    run_task_then_set_halt_flag(task, CMDHandler);
     close_task_queue(queue, CMDQ_EXITING);
     free_queued_commands(queue);
     LOG(LOG_HIF, LOG_TRACE, "<---VSPCICmdThread\n");

@@ -113,7 +113,7 @@ static bool update_beacons_and_schedule_tbtt(VSMP_ADAPTER *pAd)
     return false;
 }
 
-static bool start_chip_recovery(VSMP_ADAPTER *pAd)
+static bool forward_recovery_event(VSMP_ADAPTER *pAd)
 {
     u32 status;
     {
@@ -178,7 +178,7 @@ static constexpr BOTTOM_HALF kBottomHalves[] = {
     // For INT_MAC_3, handle_pre_tbtt() has already unmasked the source.
     {TASKLET(ql_mac_int_3_tasklet),  INT_MAC_3,   LEAVES_MASK, GONE,        update_beacons_and_schedule_tbtt, log_pre_tbtt_during_halt},
     {TASKLET(ql_mac_int_4_tasklet),  INT_MAC_4,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
-    {TASKLET(ser_tasklet),           INT_MCU,     UNMASKS,     NEVER,       start_chip_recovery},
+    {TASKLET(ser_tasklet),           INT_MCU,     UNMASKS,     NEVER,       forward_recovery_event},
     {TASKLET(drv_own_tasklet),       INT_DRV_OWN, UNMASKS,     NEVER,       unmask_mcu_unless_recovering},
     {TASKLET(fifo_stat_tasklet),     0,           UNMASKS,     GONE},
     {TASKLET(tbtt_tasklet),          0,           LEAVES_MASK, NEVER,       update_bss_load_and_csa_count},
@@ -250,7 +250,7 @@ static constexpr RING_SOURCE kRings[] = {
 // Schedules the tasklet of each ring that has fired. Returns the sources that the caller masks together, in one
 // register write. The table of rings is a template parameter, so that the compiler can unroll the loop.
 template <const auto &Rings>
-static inline u32 schedule_ring_tasklets(VSMP_ADAPTER *pAd, u32 status)
+static inline u32 handle_ring_interrupts(VSMP_ADAPTER *pAd, u32 status)
 {
     u32 late = 0;
 #pragma GCC unroll 8
@@ -304,7 +304,7 @@ static void handle_mcu_interrupt(VSMP_ADAPTER *pAd)
 
 // False: the handler has nothing to do. The driver has not started, the card is gone, or the driver is halting and
 // needs none of the fired sources. During a halt, *status keeps only the sources that the halt still needs.
-static bool filter_interrupt_status(VSMP_ADAPTER *pAd, u32 *status)
+static bool unblock_registers_and_filter_status(VSMP_ADAPTER *pAd, u32 *status)
 {
     constexpr u32 during_halt = INT_MAC_3 | INT_RX_0 | INT_RX_1 | INT_CTRL_2;
     // Allows register access, even if this function returns false. While access is blocked, the handler can't
@@ -363,14 +363,14 @@ static void handle_interrupt_sources(VSMP_ADAPTER *pAd, u32 status, MAC_GROUP pr
     if (status & INT_MAC_4)
         disable_fired_mac_interrupts(pAd, 4, "%s(): StatusRegister 0x2445c = 0x%x, \n");
 
-    schedule_ring_tasklets<kBeaconRings>(pAd, status);
+    handle_ring_interrupts<kBeaconRings>(pAd, status);
     if (status & INT_TX_COHERENT)
         mask_coherent_error(pAd, INT_TX_COHERENT, ">>>TxCoherent<<<\n");
     if (status & INT_RX_COHERENT)
         mask_coherent_error(pAd, INT_RX_COHERENT, ">>>RxCoherent<<<\n");
 
     // Runs even if there is no source to mask, because it also writes earlier changes of int_disable_mask to the chip.
-    mask_interrupt_sources(pAd, schedule_ring_tasklets<kRings>(pAd, status));
+    mask_interrupt_sources(pAd, handle_ring_interrupts<kRings>(pAd, status));
     if (status & INT_MCU)
         handle_mcu_interrupt(pAd);
     if (status & INT_DRV_OWN) {
@@ -395,7 +395,7 @@ void VSMPHandleInterrupt(VSMP_ADAPTER *pAd)
     }
     reg_write(pAd, REG_INT_SOURCE, status); // acknowledges all sources, even if they are not handled below
 
-    if (filter_interrupt_status(pAd, &status))
+    if (unblock_registers_and_filter_status(pAd, &status))
         handle_interrupt_sources(pAd, status, pre_tbtt);
     else if (group_held)
         reg_write(pAd, mac_enable_reg(3), pre_tbtt.enabled);

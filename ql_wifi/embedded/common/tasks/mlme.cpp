@@ -137,7 +137,7 @@ void MlmeHandler(VSMP_ADAPTER *pAd)
 
 static int MlmeThread(void *task)
 {
-    run_task_until_stopped(task, MlmeHandler);
+    run_task_then_set_halt_flag(task, MlmeHandler);
     LOG(LOG_MGMT, LOG_TRACE, "<---%s\n", __func__);
     return 0;
 }

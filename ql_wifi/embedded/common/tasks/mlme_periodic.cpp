@@ -104,7 +104,7 @@ static void evaluate_rx_antennas(VSMP_ADAPTER *pAd)
         AsicEvaluateRxAnt(pAd);
 }
 
-static void start_background_scan_if_noisy(VSMP_ADAPTER *pAd)
+static void start_background_scan_if_due(VSMP_ADAPTER *pAd)
 {
     if (pAd->BgndScanCtrl.BgndScanSupport)
         ChannelQualityDetection(pAd);
@@ -154,7 +154,7 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
     {TICKS_PER_SECOND, evaluate_rx_antennas},
     {TICKS_PER_SECOND, Update_Mib_Bucket_One_Sec},
     {TICKS_PER_SECOND, APMlmePeriodicExec},
-    {TICKS_PER_SECOND, start_background_scan_if_noisy},
+    {TICKS_PER_SECOND, start_background_scan_if_due},
     {TICKS_PER_SECOND, CCI_ACI_scenario_maintain},
     {TICKS_PER_SECOND, Mumimo_scenario_maintain},
     {TICKS_PER_SECOND, MlmeResetVesnorCounters},
@@ -249,7 +249,7 @@ s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 
 s8 VSMPAvgRssi(VSMP_ADAPTER *pAd, const WDEV *wdev, const s8 *rssi)
 {
-    const u32 paths = rx_paths_of(pAd, wdev);
+    const u32 paths = rx_path_num_of_wdev(pAd, wdev);
     // The chip may report the two chains of the second band as the last two of four.
     if (paths == 2 && std::max(rssi[0], rssi[1]) <= RSSI_NOTHING_HEARD)
         rssi += 2;

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 
-static STATE_MACHINE_FUNC *find_message_handler(const STATE_MACHINE *machine, u32 state, u32 msg)
+static STATE_MACHINE_FUNC *find_handler_cell(const STATE_MACHINE *machine, u32 state, u32 msg)
 {
     const u32 column = msg - machine->Base; // a message below Base wraps to a large number, which the next test rejects
     if (state >= machine->NrState || column >= machine->NrMsg)
@@ -22,7 +22,7 @@ void StateMachineInit(STATE_MACHINE *machine, STATE_MACHINE_FUNC *table, u32 sta
 
 void StateMachineSetAction(STATE_MACHINE *machine, u32 state, u32 msg, STATE_MACHINE_FUNC action)
 {
-    if (STATE_MACHINE_FUNC *at = find_message_handler(machine, state, msg))
+    if (STATE_MACHINE_FUNC *at = find_handler_cell(machine, state, msg))
         *at = action;
 }
 
@@ -38,7 +38,7 @@ void init_state_machine(STATE_MACHINE *machine, STATE_MACHINE_FUNC *table, u32 s
 
 void StateMachinePerformAction(VSMP_ADAPTER *pAd, const STATE_MACHINE *machine, MLME_QUEUE_ELEM *elem, u32 state)
 {
-    const STATE_MACHINE_FUNC *at = find_message_handler(machine, state, elem->MsgType);
+    const STATE_MACHINE_FUNC *at = find_handler_cell(machine, state, elem->MsgType);
     if (at && *at)
         (*at)(pAd, elem);
 }

@@ -11,7 +11,7 @@ Status start_task(VSMP_ADAPTER *pAd, VSMP_OS_TASK *task, const char *name, int (
 
 bool stop_task(VSMP_OS_TASK *task) { return !task->kthread_task || VsmpOSTaskKill(task); }
 
-void run_task_until_stopped(void *argument, void (*serve)(VSMP_ADAPTER *))
+void run_task_then_set_halt_flag(void *argument, void (*serve)(VSMP_ADAPTER *))
 {
     VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);
     VSMP_ADAPTER *pAd = task->owner;

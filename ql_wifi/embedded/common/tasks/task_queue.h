@@ -1,12 +1,13 @@
 // A thread that sleeps until it is woken, and a queue of work for this thread:
 //
-//     static int VSPCICmdThread(void *task) { run_task_until_stopped(task, CMDHandler); ... return 0; }
+//     static int VSPCICmdThread(void *task) { run_task_then_set_halt_flag(task, CMDHandler); ... return 0; }
 //
 //     start_task(pAd, &queue.task, "VsmpCmdQTask", VSPCICmdThread);
 //     if (enqueue_element(queue, element)) VsmpOsCmdUp(&queue.task);     // from any context
 //     close_task_queue(queue, CMDQ_EXITING); stop_task(&queue.task); // then free the elements that are still queued
 //
-// A task with another kind of queue, such as a ring, uses only start_task(), stop_task() and run_task_until_stopped().
+// A task with another kind of queue, such as a ring, uses only start_task(), stop_task() and
+// run_task_then_set_halt_flag().
 #pragma once
 
 #include "ql_wifi/os/linux/lock.h"
@@ -18,7 +19,7 @@ bool stop_task(VSMP_OS_TASK *); // waits until the thread has ended, if one is r
 
 // The body of a task's thread. Calls serve() after each wake-up, to handle all waiting work. When the task is stopped,
 // sets fVSMP_ADAPTER_HALT_IN_PROGRESS and returns.
-void run_task_until_stopped(void *task, void (*serve)(VSMP_ADAPTER *));
+void run_task_then_set_halt_flag(void *task, void (*serve)(VSMP_ADAPTER *));
 
 // --- the queue. It owns an element from enqueue_element() until dequeue_element() ----------------------------------
 template <class Element>

@@ -77,7 +77,7 @@ TxResult prepare_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
     burst->tokens = pAd->PktTokenCtrl->TxTokenQue.list;
     // While a band switches its channel or performs a CAC, its data frames are dropped here, before the check for room.
     // If they waited for room, the other band's frames would wait behind them.
-    if (!burst->is_mgmt && is_tx_paused_by_channel_switch(pAd, wdev))
+    if (!burst->is_mgmt && is_tx_paused_by_csa_or_cac(pAd, wdev))
         return LOST;
     burst->room = count_frames_until_low_marks(pAd, burst->ring_idx);
     if (burst->room)

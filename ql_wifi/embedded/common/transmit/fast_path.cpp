@@ -125,7 +125,7 @@ static MAC_TABLE_ENTRY *packet_receiver_of(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return wcid < 0 ? nullptr : &pAd->MacTab.Content[wcid];
 }
 
-NDIS_PACKET *translate_source_mac_for_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
+NDIS_PACKET *translate_source_and_mark_active(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
 {
     if (pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI)
         pEntry->Activity = 0;
@@ -266,7 +266,7 @@ static inline TxResult send_802_3_in_burst(VSMP_ADAPTER *pAd, Burst *burst, MAC_
     u8 peer_wcid = WCID_NONE;
     if (is_root_ap(to)) {
         if (!packet_control_block(pkt).translated) // a frame that was refused before is already translated
-            pkt = translate_source_mac_for_link(pAd, to, pkt);
+            pkt = translate_source_and_mark_active(pAd, to, pkt);
         if (!pkt)
             return true;
         packet_control_block(pkt).translated = 1;

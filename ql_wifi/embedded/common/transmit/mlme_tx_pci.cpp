@@ -105,8 +105,7 @@ bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, con
 {
     const bool is_silent_band_deauth = !mgmt_path.is_on_data_ring && header.fc0 == FC_DEAUTH &&
                                        (entry || header.is_group_addressed()) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
-    const bool forbids =
-        is_tx_paused_by_channel_switch(pAd, wdev) && header.fc0 != FC_PROBE_REQ && !is_silent_band_deauth;
+    const bool forbids = is_tx_paused_by_csa_or_cac(pAd, wdev) && header.fc0 != FC_PROBE_REQ && !is_silent_band_deauth;
     if (forbids)
         LOG(LOG_HIF, LOG_TRACE, "MlmeHardTransmit --> radar detect not in normal mode !!!");
     return forbids;

@@ -53,7 +53,7 @@ u8 reclaim_slots_and_tokens(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 {
     const u8 ring = tx_ring_index_of(pAd, wdev);
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!is_tx_token_list_ready(ctrl) || (wdev && is_tx_paused_by_channel_switch(pAd, wdev)))
+    if (!is_tx_token_list_ready(ctrl) || (wdev && is_tx_paused_by_csa_or_cac(pAd, wdev)))
         return 0; // APHardTransmit() or CutThroughPktTx() then drops the frame
     const u32 slots = fragments + RESERVED_SLOTS;
     if (count_free_tx_slots(pAd, ring) < slots)

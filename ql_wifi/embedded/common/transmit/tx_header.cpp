@@ -68,7 +68,7 @@ void write_addresses_and_ds_bits(const TX_BLK *pTxBlk, FrameHeader *header)
     header->fc1 = to_root ? FC1_TO_DS : FC1_FROM_DS;
     os_move_mem(header->addr1, is_group_frame(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
     // In a frame to the root access point, the source is already the address of the client link or repeater client,
-    // which translate_source_mac_for_link() has written.
+    // which translate_source_and_mark_active() has written.
     os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN);
     os_move_mem(header->addr3, to_root ? dest : source, ADDR_LEN);
 }
@@ -125,7 +125,7 @@ bool VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     set_tx_blk_flag_if(pTxBlk, TXBLK_F_NEED_ACK,
                        wlan_config_get_ack_policy(pTxBlk->wdev, pTxBlk->QueIdx) == normal_ack);
     if (is_root_ap(entry)) {
-        pTxBlk->cur_pkt = translate_source_mac_for_link(pAd, entry, pkt);
+        pTxBlk->cur_pkt = translate_source_and_mark_active(pAd, entry, pkt);
         if (!pTxBlk->cur_pkt)
             return false;
         pTxBlk->pSrcBufHeader = pTxBlk->cur_pkt->data;

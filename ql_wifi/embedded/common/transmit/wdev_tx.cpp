@@ -82,7 +82,7 @@ static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, ND
 {
     constexpr u32 asked = fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_HALT_IN_PROGRESS;
     return flags_of(&pAd->Flags, asked) == fVSMP_ADAPTER_MLME_INITIALIZED && !IsStopingPdma(&pAd->SerCurStat) &&
-           wdev->ForbidTx == 0 && !is_tx_paused_by_channel_switch(pAd, wdev) && wdev->tx_pkt_checker &&
+           wdev->ForbidTx == 0 && !is_tx_paused_by_csa_or_cac(pAd, wdev) && wdev->tx_pkt_checker &&
            wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
 }
 
@@ -93,10 +93,10 @@ static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, ND
     const bool is_card_ready = flags_of(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_HALT_IN_PROGRESS) ==
                                    fVSMP_ADAPTER_MLME_INITIALIZED &&
                                !IsStopingPdma(&pAd->SerCurStat);
-    const char *why = !is_card_ready                              ? "the card is starting, stopping or recovering"
-                      : wdev->ForbidTx                            ? "the interface may not send"
-                      : is_tx_paused_by_channel_switch(pAd, wdev) ? "the channel is being switched"
-                                                                  : "no associated receiver";
+    const char *why = !is_card_ready                          ? "the card is starting, stopping or recovering"
+                      : wdev->ForbidTx                        ? "the interface may not send"
+                      : is_tx_paused_by_csa_or_cac(pAd, wdev) ? "the channel is being switched"
+                                                              : "no associated receiver";
     LOG(LOG_TX, LOG_INFO, "%s(): frame to %pM is dropped: %s\n", __func__, pkt->data, why);
 }
 

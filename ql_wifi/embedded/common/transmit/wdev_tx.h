@@ -7,7 +7,7 @@
 
 // True: the interface is on 5 GHz, and the 5 GHz band has announced a channel switch, for example after radar, or
 // performs a CAC. No data is sent then, on any path.
-inline bool is_tx_paused_by_channel_switch(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+inline bool is_tx_paused_by_csa_or_cac(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 mode = pAd->Dot11_H.RDMode;
     return is_5g_channel(wdev->channel) &&

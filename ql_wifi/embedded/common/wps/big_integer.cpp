@@ -85,7 +85,7 @@ void add_signed(const BIG_INTEGER &a, const BIG_INTEGER &b, s32 sign_of_b, BIG_I
     BigInteger_ClearHighBits(result);
 }
 
-bool check_product_length(const char *caller, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *product)
+bool check_length_or_zero_product(const char *caller, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *product)
 {
     if (a.ArrayLength + b.ArrayLength < BIG_INTEGER_WORDS)
         return true;
@@ -144,7 +144,7 @@ void BigInteger_Sub(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *res
 
 void BigInteger_Mul(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *product)
 {
-    if (!check_product_length(__func__, a, b, product))
+    if (!check_length_or_zero_product(__func__, a, b, product))
         return;
     BIG_INTEGER result;
     set_big_integer(&result, 0);
@@ -158,7 +158,7 @@ void BigInteger_Mul(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *pro
 // Squares a number. Each product of two different words occurs twice in the result, so it is computed once and doubled.
 void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
 {
-    if (!check_product_length(__func__, number, number, square))
+    if (!check_length_or_zero_product(__func__, number, number, square))
         return;
     BIG_INTEGER result;
     set_big_integer(&result, 0);

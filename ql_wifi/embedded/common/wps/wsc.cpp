@@ -316,7 +316,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
     WscApplyPendingSettings(pAd, wsc);
-    clear_wps_window(wsc);
+    close_wps_window_keep_beacon(wsc);
     abort_wps_exchange(pAd, wsc);
     allow_link_reconnect(pAd, wsc);
     wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
@@ -363,7 +363,7 @@ static void run_wsc_task_once(VSMP_ADAPTER *pAd)
 
 static int VsmpWscTask(void *task)
 {
-    run_task_until_stopped(task, run_wsc_task_once);
+    run_task_then_set_halt_flag(task, run_wsc_task_once);
     return 0;
 }
 

@@ -259,7 +259,7 @@ bool rewrite_link_value_list(const LINK_KEY &row, char *text, char *room)
 {
     char *old[MAX_MBSSID_NUM];
     const bool found = VSMPGetKeyParameter(row.key, room, PROFILE_VALUE_SIZE, text, KEEP_SPACES);
-    const u32 num = found ? std::min(split_tokens(room, ";", old), MAX_MBSSID_NUM) : 0;
+    const u32 num = found ? std::min(split_text(room, ";", old), MAX_MBSSID_NUM) : 0;
     REWRITE list{.out = room + PROFILE_VALUE_SIZE};
     for (u32 i = 0; i < num || row.places >> i; i++) {
         append_profile_text(list, i ? ";" : "");

@@ -34,7 +34,7 @@ void begin_wps_exchange(WSC_CTRL *wsc, u32 role)
 
 void clear_wps_exchange(WSC_CTRL *wsc)
 {
-    if (!has_external_registrar(*wsc))
+    if (!is_enrollee_of_external_registrar(*wsc))
         wsc->WscActionMode = 0;
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
     stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
@@ -64,7 +64,7 @@ void abort_wps_exchange(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     clear_wps_exchange(wsc);
 }
 
-void clear_wps_window(WSC_CTRL *wsc)
+void close_wps_window_keep_beacon(WSC_CTRL *wsc)
 {
     wsc->bWscTrigger = FALSE;
     wsc->WscSelReg = 0;
@@ -73,7 +73,7 @@ void clear_wps_window(WSC_CTRL *wsc)
 
 void close_wps_window(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    clear_wps_window(wsc);
+    close_wps_window_keep_beacon(wsc);
     WscUpdateBeacon(pAd, wsc);
 }
 
@@ -97,7 +97,7 @@ void close_wps_windows_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
 }
 
-void discard_wps_pin(WSC_CTRL *wsc)
+void discard_wps_pin_and_mark_disclosed(WSC_CTRL *wsc)
 {
     if (wsc->WscMode == WSC_PIN_MODE && wsc->WscActionMode == WSC_REGISTRAR && wsc->WscState != WSC_STATE_SENT_M8)
         wsc->WscPinFailed = TRUE;

@@ -26,10 +26,11 @@ void end_external_registrar_exchange(WSC_CTRL *);
 bool awaits_response_to_m8(const WSC_CTRL &);
 // Clears the PIN of the WPS window. Also marks the PIN as disclosed (WscPinFailed) if a station may have learned it in
 // this exchange: the PIN is then refused.
-void discard_wps_pin(WSC_CTRL *);
+void discard_wps_pin_and_mark_disclosed(WSC_CTRL *);
 
-void clear_wps_window(WSC_CTRL *);                 // closes the WPS window, and deselects the external registrar
-void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *); // does the same as clear_wps_window(), and updates the beacon
+void close_wps_window_keep_beacon(WSC_CTRL *); // closes the WPS window, and deselects the external registrar
+void close_wps_window(VSMP_ADAPTER *,
+                      WSC_CTRL *); // does the same as close_wps_window_keep_beacon(), and updates the beacon
 // Closes the WPS window after a successful WPS exchange, even if the station's last response got lost. After a push
 // button, also closes the push button windows of the card's other BSSs: one press admits one station.
 void close_wps_windows_after_success(VSMP_ADAPTER *, WSC_CTRL *);

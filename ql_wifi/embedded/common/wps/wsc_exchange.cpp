@@ -201,7 +201,7 @@ void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 }
 
 // Handles a NACK from a peer. Depending on the state of the exchange, also discards the PIN and closes the WPS window.
-void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
+void update_wps_window_after_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
 {
     constexpr u16 setup_locked = 15;
     const u32 state = wsc->WscState;
@@ -211,7 +211,7 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     if (awaits_enrollee(*wsc) && (!is_from_enrollee || (wsc->WscMode == WSC_PBC_MODE) == peer_uses_pin(*wsc)))
         return; // the user has opened the WPS window for another station
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
-        discard_wps_pin(wsc);
+        discard_wps_pin_and_mark_disclosed(wsc);
         if (state <= WSC_STATE_SENT_M6) {
             wsc->WscStatus = WSC_STATUS_FAIL;
             return close_wps_window(pAd, wsc);
@@ -235,7 +235,7 @@ void handle_wsc_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "Receive NACK from WPS client.\n");
-    apply_nack(pAd, &wsc, WscGetConfigErrFromNack(in.body));
+    update_wps_window_after_nack(pAd, &wsc, WscGetConfigErrFromNack(in.body));
     wsc.WscState = WSC_STATE_READY;
     wsc.RegData.ReComputePke = TRUE;
     if (is_root_ap_entry(in.entry)) { // the root access point ends the exchange with EAP-Failure
@@ -352,12 +352,13 @@ bool passes_check(const RECEIVED_MESSAGE &in, CHECK check)
     return false;
 }
 
-bool is_accepted(const RECEIVED_MESSAGE &in, const ROW &row)
+bool message_matches_row(const RECEIVED_MESSAGE &in, const ROW &row)
 {
     const WSC_CTRL &wsc = *in.wsc;
     const u8 sender = in.from_daemon ? DAEMON : is_station(in.entry) ? STATION : ROOT_AP;
     const bool has_role = !row.roles || row.roles & wsc.WscActionMode & wsc.WscConfMode;
-    const bool is_other_registrar = row.roles == WSC_ENROLLEE && in.from_daemon != has_external_registrar(wsc);
+    const bool is_other_registrar =
+        row.roles == WSC_ENROLLEE && in.from_daemon != is_enrollee_of_external_registrar(wsc);
     return row.senders & sender && has_role && !is_other_registrar &&
            (!row.states || row.states & in_states(wsc.WscState)) && passes_check(in, row.check);
 }
@@ -369,7 +370,7 @@ MESSAGE_HANDLER find_message_handler(const RECEIVED_MESSAGE &in)
     for (const ROW &row : kMessages) {
         if (row.msg_type != in.msg_type)
             continue;
-        if (is_accepted(in, row))
+        if (message_matches_row(in, row))
             return row.handle_wps_message;
         is_known = true;
     }
@@ -410,7 +411,7 @@ void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 // True: a station sends a message while an external registrar configures this access point.
 bool disturbs_external_registrar_exchange(const RECEIVED_MESSAGE &in)
 {
-    if (in.from_daemon || !has_external_registrar(*in.wsc))
+    if (in.from_daemon || !is_enrollee_of_external_registrar(*in.wsc))
         return false;
     LOG(LOG_CFG, LOG_TRACE,
         in.msg_type == WSC_MSG_M1 ? "UPnP Registrar is working now, ignore EAP M1.\n"
@@ -426,7 +427,7 @@ bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
     const WSC_CTRL &wsc = *in.wsc;
     const bool is_relayed = wsc.WscActionMode == WSC_PROXY && in.msg_type != WSC_MSG_EAP_RSP_ID_REGISTRAR &&
                             !WscCheckNonce(in.body, FALSE, wsc);
-    return in.from_daemon && is_wps_exchange_running(wsc) && !has_external_registrar(wsc) && !is_relayed;
+    return in.from_daemon && is_wps_exchange_running(wsc) && !is_enrollee_of_external_registrar(wsc) && !is_relayed;
 }
 
 // Returns the WPS record of the BSS with this address, or of the first BSS if no BSS has this address.

@@ -226,7 +226,7 @@ static void read_authorized_macs(std::span<const u8> list, WSC_SELECTED *selecte
 }
 
 // Returns the only authorized station. Null: any station or several stations are authorized.
-static const u8 *find_single_authorized_station(const WSC_SELECTED &selected)
+static const u8 *find_single_authorized_mac(const WSC_SELECTED &selected)
 {
     const auto &addr = selected.Addr[0];
     const bool is_station_addr = std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0; }) &&
@@ -272,7 +272,7 @@ void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 ap
     WscUpdateBeacon(pAd, &wsc);
     if (wsc.WscSelReg)
         hex_dump("WscSelectedRegistrar - AuthorizedMACs::", selected.Addr, selected.AddrNum * ADDR_LEN);
-    const u8 *station = wsc.WscSelReg ? find_single_authorized_station(selected) : nullptr;
+    const u8 *station = wsc.WscSelReg ? find_single_authorized_mac(selected) : nullptr;
     if (!station)
         return;
     if (!is_wps_exchange_running(wsc)) // otherwise, EntryAddr is the peer of the running exchange

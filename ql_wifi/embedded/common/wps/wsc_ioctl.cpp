@@ -194,7 +194,7 @@ static void prepare_bss_for_daemon_registrar(const INFO_REQUEST &r, std::span<co
     if (std::search(message.begin(), message.end(), identity, identity + sizeof identity - 1) != message.end()) {
         WscInit(r.pAd, FALSE, r.bss->wdev.func_idx);
         wsc.RegData.ReComputePke = TRUE;
-    } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == WSC_MSG_M2 && has_external_registrar(wsc) &&
+    } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == WSC_MSG_M2 && is_enrollee_of_external_registrar(wsc) &&
                WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
                // A WPS window that the user has opened stays open.
                (awaits_enrollee(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) {

@@ -297,7 +297,7 @@ void append_m7_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
     append_credential_security(credential, out);
 }
 
-void append_m8_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
+void create_and_append_m8_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
 {
     u8 bytes[256];
     WSC_WRITER inner{bytes};
@@ -635,7 +635,7 @@ u32 ProcessMessageM7(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 
 u32 BuildMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_and_store_wps_message(pAd, wsc, M8, room, append_m8_credential);
+    return build_and_store_wps_message(pAd, wsc, M8, room, create_and_append_m8_credential);
 }
 
 // Checks the authenticator before it stores the credentials. Otherwise a forged M8 could replace the credentials that a

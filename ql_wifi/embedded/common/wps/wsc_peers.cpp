@@ -22,7 +22,10 @@ bool is_wps_exchange_running(const WSC_CTRL &wsc)
     return (wsc.EapolTimerRunning || wsc.M2DTimerRunning) && !is_zero_addr(wsc.EntryAddr);
 }
 
-bool has_external_registrar(const WSC_CTRL &wsc) { return wsc.WscActionMode == WSC_ENROLLEE && wsc.WscUseUPnP; }
+bool is_enrollee_of_external_registrar(const WSC_CTRL &wsc)
+{
+    return wsc.WscActionMode == WSC_ENROLLEE && wsc.WscUseUPnP;
+}
 
 bool may_begin_wps_exchange(const WSC_CTRL &wsc, const u8 *addr)
 {

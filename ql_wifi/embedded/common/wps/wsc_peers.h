@@ -10,7 +10,7 @@
 // --- which station may begin a WPS exchange ---
 bool is_wps_exchange_running(const WSC_CTRL &); // True: a WPS exchange with the peer EntryAddr is running
 // True: our last M1 went to an external registrar, which may configure this access point.
-bool has_external_registrar(const WSC_CTRL &);
+bool is_enrollee_of_external_registrar(const WSC_CTRL &);
 // True: no WPS exchange with another peer is running, so this station may begin one.
 bool may_begin_wps_exchange(const WSC_CTRL &, const u8 *addr);
 

@@ -77,8 +77,8 @@ bool accepts_pbc_registrar(const WSC_CTRL &wsc)
     if (!is_pbc_window_open(wsc))
         return false;
     const bool is_for_station = has_pbc_station(wsc.pAd);
-    return is_link(wsc) ||
-           (has_external_registrar(wsc) && !is_for_station && wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED);
+    return is_link(wsc) || (is_enrollee_of_external_registrar(wsc) && !is_for_station &&
+                            wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED);
 }
 
 void set_required_registrar_pin(WSC_CTRL *wsc)

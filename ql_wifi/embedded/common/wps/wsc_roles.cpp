@@ -57,7 +57,7 @@ struct EXCHANGE {
     bool has_station_peer() const { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
 };
 
-const STEP *find_step(std::span<const STEP> steps, u8 msg_type)
+const STEP *find_step_for_message(std::span<const STEP> steps, u8 msg_type)
 {
     const auto step = std::find_if(steps.begin(), steps.end(), [=](const STEP &s) { return s.msg_type == msg_type; });
     return step == steps.end() ? nullptr : &*step;
@@ -176,7 +176,7 @@ void abort_exchange_as_registrar(const EXCHANGE &x, u32 error)
     WscSendNACK(x.pAd, &wsc);
     x.entry->WscCapable = FALSE;
     if (wsc.WscState > WSC_STATE_SENT_M5)
-        discard_wps_pin(&wsc);
+        discard_wps_pin_and_mark_disclosed(&wsc);
     wsc.WscState = WSC_STATE_OFF;
 }
 
@@ -202,7 +202,7 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
 {
     const EXCHANGE x{pAd, elem, entry, wsc};
     LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction Enter!\n");
-    const STEP *step = find_step(kRegistrar, msg_type);
+    const STEP *step = find_step_for_message(kRegistrar, msg_type);
     if (!step) {
         LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : Unsupported Msg Type\n");
         return;
@@ -237,7 +237,7 @@ constexpr STEP kEnrollee[] = {
 
 // Refuses a WPS exchange, because bWscAutoTriggerDisable is set and no WPS window is open. A station also receives an
 // EAP-Fail.
-void refuse_enrollee_exchange(const EXCHANGE &x)
+void refuse_exchange_as_enrollee(const EXCHANGE &x)
 {
     LOG(LOG_CFG, LOG_TRACE,
         x.has_station_peer() ? "%s(%d): WscAutoTrigger is disabled! Send EapFail to STA.\n"
@@ -247,13 +247,13 @@ void refuse_enrollee_exchange(const EXCHANGE &x)
         WscSendEapFail(x.pAd, x.wsc, TRUE);
 }
 
-void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
+void begin_exchange_as_enrollee(const EXCHANGE &x, const char *line)
 {
     WSC_CTRL &wsc = *x.wsc;
     WSC_REG_DATA &data = wsc.RegData;
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
     if (wsc.bWscAutoTriggerDisable && !wsc.bWscTrigger)
-        return refuse_enrollee_exchange(x);
+        return refuse_exchange_as_enrollee(x);
     if (!x.entry) // an external registrar may begin again before its last exchange has ended
         end_external_registrar_exchange(&wsc);
     if (data.ReComputePke && !make_dh_key_pair(x.pAd, &data, data.Pke))
@@ -365,14 +365,14 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
     LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction Enter!\n");
     LOG(LOG_CFG, LOG_TRACE, "MsgType=0x%x, WscState=%d, bUPnPMsg=%d!\n", msg_type, wsc->WscState, !entry);
     if (msg_type == WSC_MSG_EAP_RSP_ID)
-        return begin_enrollee_exchange(x, "WscEapEnrolleeAction : Rx Identity(ReComputePke=%d)\n");
+        return begin_exchange_as_enrollee(x, "WscEapEnrolleeAction : Rx Identity(ReComputePke=%d)\n");
     if (msg_type == WSC_MSG_WSC_START)
-        return begin_enrollee_exchange(x, "WscEapEnrolleeAction : Rx Wsc_Start(ReComputePke=%d)\n");
+        return begin_exchange_as_enrollee(x, "WscEapEnrolleeAction : Rx Wsc_Start(ReComputePke=%d)\n");
     if (!entry && !wsc->bUPnPExchangeActive) {
         wsc->bUPnPExchangeActive = TRUE;
         arm_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning, WPS_DAEMON_TIMEOUT_MS);
     }
-    const STEP *step = find_step(kEnrollee, msg_type);
+    const STEP *step = find_step_for_message(kEnrollee, msg_type);
     if (!step) {
         LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction : Unsupported Msg Type\n");
         return;

@@ -42,7 +42,7 @@ constexpr TIMEOUT_ROW kTimeouts[] = {
     {WSC_STATE_WAIT_EAPFAIL, 1, WPS_FINAL_TIMEOUT_MS, RESEND::NOTHING, 0, WSC_STATE_WAIT_EAPFAIL},
 };
 
-void resend_last_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc, const TIMEOUT_ROW &row)
+void resend_wps_frame_after_timeout(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc, const TIMEOUT_ROW &row)
 {
     const WSC_MSG_BUF &last = wsc->RegData.LastTx;
     if (row.resend == RESEND::EAPOL_START)
@@ -77,7 +77,8 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
         return;
     }
-    if (has_external_registrar(*wsc)) { // the station's exchange ends, but not that of the external registrar
+    if (is_enrollee_of_external_registrar(
+            *wsc)) { // the station's exchange ends, but not that of the external registrar
         WscSendEapFail(pAd, wsc, TRUE);
         clear_wps_exchange(wsc);
         return;
@@ -96,7 +97,7 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     if (wsc->EapolRetryCount >= row->retries_max)
         return WscTimeOutProcess(pAd, entry, row->end, wsc);
     wsc->EapolRetryCount++;
-    resend_last_frame(pAd, entry, wsc, *row);
+    resend_wps_frame_after_timeout(pAd, entry, wsc, *row);
     arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, row->wait);
 }
 

@@ -229,7 +229,7 @@ void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!is_well_formed_key_frame(packet, a))
         return;
     if (MAC_TABLE_ENTRY *entry = handle_key_frame(pAd, Elem, packet, a))
-        open_port_unless_key_pending(pAd, entry);
+        open_port_when_chip_has_key(pAd, entry);
 }
 
 void deauth_after_handshake_timeout(MAC_TABLE_ENTRY *entry, const char *line)

@@ -211,7 +211,7 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
     WDEV *wdev = entry ? entry->wdev : nullptr;
     if (!wdev || !is_peer_type(entry->EntryType))
         return;
-    if (is_tx_paused_by_channel_switch(pAd, wdev))
+    if (is_tx_paused_by_csa_or_cac(pAd, wdev))
         return;
     NDIS_PACKET *pkt;
     if (VSMPAllocateNdisPacket(pAd, &pkt, header, header_len, data, len) != STATUS_OK)

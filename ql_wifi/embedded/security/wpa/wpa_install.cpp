@@ -46,7 +46,7 @@ bool WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authentica
 }
 
 // Marks the port as open. False: the port stays closed until the chip has the peer's latest key.
-static bool try_mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static bool authorize_peer_or_await_key(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhOff guard;
     SEC_CONFIG &sec = entry->SecConfig;
@@ -62,9 +62,9 @@ static bool try_mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     return true;
 }
 
-void open_port_unless_key_pending(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+void open_port_when_chip_has_key(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    if (try_mark_port_open(pAd, entry))
+    if (authorize_peer_or_await_key(pAd, entry))
         WifiSysUpdatePortSecur(pAd, entry);
 }
 
@@ -78,7 +78,7 @@ void handle_installed_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
         return;
     sec.KeyInChip = key.Number;
     if (sec.PortAwaitsKey)
-        open_port_unless_key_pending(pAd, &entry);
+        open_port_when_chip_has_key(pAd, &entry);
 }
 
 bool has_open_port_and_key(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)

@@ -17,7 +17,7 @@ bool WPAInstallKey(VSMP_ADAPTER *, SEC_KEY_REQUEST *, u8 is_authenticator);
 
 // Opens the port of an authenticated peer. If the chip does not have the peer's latest key yet, the port opens later,
 // when handle_installed_key() reports this key.
-void open_port_unless_key_pending(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+void open_port_when_chip_has_key(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void handle_installed_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &); // called when the chip has accepted a pairwise key
 
 // True: the peer's port is open, and its pairwise key is installed. This remains true while the peer authenticates

@@ -83,7 +83,7 @@ TEST(ProfileText, EmptyTokensAreSkipped)
 {
     char text[] = ";a;;b; ;c;";
     char *at[3];
-    EXPECT_EQ(4u, split_tokens(text, ";", at)) << "the fourth is only counted";
+    EXPECT_EQ(4u, split_text(text, ";", at)) << "the fourth is only counted";
     EXPECT_EQ((std::vector<std::string>{"a", "b", " "}), (std::vector<std::string>{at[0], at[1], at[2]}));
     EXPECT_EQ(nullptr, rstrtok(nullptr, ";"));
     EXPECT_EQ(2, delimitcnt("1;2;3", ";"));

@@ -72,7 +72,7 @@ TEST_F(CutThrough, DeviceQueueWakesWhenSlotsAndTokensAreFree)
 
     cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, 0);
     EXPECT_TRUE(stopped());
-    cut_through_tx_resume(ctrl);
+    wake_devices_when_tokens_are_free(ctrl);
     EXPECT_FALSE(stopped());
 }
 
