@@ -26,7 +26,7 @@ Keywords driver_keywords(const std::string &command)
     return all;
 }
 
-// Recognises a query command by a part of its name, as in ATEHELP, EERead, get_fid and WscGenPinCode.
+// Recognises a query command by a part of its name, as in ATEHELP, EERead and get_fid.
 bool is_query_command(const std::string &line)
 {
     constexpr const char *kWords[] = {"show", "help", "info",  "dump", "read",  "get_", "version",

@@ -56,8 +56,8 @@ void io_write32(u8 *address, u32 value);
 
 // DMA. A card can access only its own coherent blocks, and memory that is mapped for it in the right direction. While
 // memory is mapped, the card works on a copy, as if the CPU had a cache that DMA does not update. dma_map() fills the
-// copy. dma_unmap() copies the bytes back, except in the direction ToDevice. In between, neither side sees what the
-// other writes.
+// copy. Until dma_unmap(), neither side sees what the other writes. dma_unmap() copies the bytes back, except in the
+// direction ToDevice, and so overwrites what the driver has written meanwhile.
 enum class Dma : u8 { Both, ToDevice, FromDevice };
 void *dma_alloc_coherent(PciDev *, std::size_t size, u32 *bus);      // may sleep. Returns zeroed memory
 void dma_free_coherent(PciDev *, std::size_t size, void *, u32 bus); // interrupts must be enabled

@@ -29,7 +29,8 @@ void udelay(u32 us); // busy wait: the chip, enabled interrupts and softirqs run
 void msleep(u32 ms); // sleeps until a tick, as Linux does, and so up to 20 ms longer than "ms"
 
 // Advances the clock by the duration of a register access, and runs the events that are due. Their interrupts are
-// served later. pci.cpp calls this function before the card's own read or write, never inside it.
+// served later or, with Options::shuffle, sometimes before this function returns. pci.cpp calls this function before
+// the card's own read or write, never inside it.
 void advance_time_ns(u32 ns);
 
 // --- events outside the CPU: chip, air, tests ----------------------------------------------------------

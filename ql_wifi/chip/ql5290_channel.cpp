@@ -81,7 +81,9 @@ void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     WDEV *bss = cfg.bScan != last.bScan ? first_open_bss(pAd, cfg.BandIdx) : nullptr;
     if (bss && cfg.bScan)
         AsicDisableBcnSntReq(pAd, bss);
-    // Waits until the queued requests have stopped the band's beacons. If the wait fails, the scan begins nevertheless.
+    // Waits until the queued requests have stopped the band's beacons. This is also needed without an open BSS: the
+    // request that stops the beacons of a BSS that has just closed may still be queued. If the wait fails, the scan
+    // begins nevertheless.
     if (cfg.bScan && !last.bScan)
         ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     switch_channel_and_record_result(pAd, cfg);

@@ -160,8 +160,9 @@ static void enable_greenap_if_possible(VSMP_ADAPTER *pAd)
 }
 
 // Called when the firmware has refused a new channel or width. If the radio is still on a channel with radar
-// detection, silences the 5 GHz band, and restarts it in the next second: no CAC is valid there any more.
-// RD_SILENCE_MODE also keeps the keys of disconnected stations in the chip, which may still hold frames for them.
+// detection, silences the 5 GHz band, and restarts it in the next second. No CAC is valid on this channel any more:
+// radar has closed the channel, the CAC was still running, or the detectors stopped with the band. RD_SILENCE_MODE also
+// keeps the keys of disconnected stations in the chip, which may still hold frames for them.
 static void silence_5g_on_radar_channel(VSMP_ADAPTER *pAd)
 {
     if (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || !is_5g_radio_on_radar_channel(pAd))
@@ -485,8 +486,9 @@ void APStartUp(VSMP_ADAPTER *pAd)
     log_main_bssid(pAd, __func__);
 }
 
-// Waits up to 10 s until a running restart has ended: it would start the stopped BSSs again. The command thread does
-// not wait, because it runs the restarts itself. Clearing fVSMP_ADAPTER_MLME_INITIALIZED blocks further restarts.
+// Waits up to 10 s until a running restart has ended, and then clears fVSMP_ADAPTER_MLME_INITIALIZED, so that the
+// command thread begins no further restart. Without the wait, the running restart would start the stopped BSSs again,
+// and set the flag again at its end. The command thread does not wait, because it would wait for its own restart.
 static void wait_for_and_block_restarts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 10'000;

@@ -30,8 +30,8 @@ void count_received_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const
 
 // --- forwarding from station to station -----------------------------------------------------------------------------
 
-// Sends a copy of a station's frame to another station, or to all stations. Drops the copy while a channel switch
-// pauses transmission, or while more than 1,000 frames wait in the fast path. With more frames, the 802.1X
+// Sends a copy of a station's frame to another station, or to all stations. Drops the copy while a channel switch or a
+// CAC pauses transmission, or while more than 1,000 frames wait in the fast path. With more frames, the 802.1X
 // authentication of another station would wait too long.
 void forward_frame_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {

@@ -42,8 +42,8 @@ void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     msleep(time_to_send_ms);
 }
 
-// Values of IsRestarting: whether the command queue or a private command holds a RestartLock. Only one private command
-// runs at a time.
+// Values of IsRestarting: whether the command queue or a user's command holds a RestartLock. A user's command is a
+// private command, or opens or closes an interface. The kernel's network lock lets only one of them run at a time.
 enum : u8 { NO_RESTART, RESTART_BY_QUEUE, RESTART_BY_COMMAND };
 
 RestartLock::RestartLock(VSMP_ADAPTER *pAd)

@@ -82,7 +82,8 @@ WIDE_CHANNEL channel_block_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
     return {channel, BW_20, false};
 }
 
-// Marks a channel as unusable if the 40, 80 or 160 MHz block around it lacks a channel, or contains an excluded one.
+// Marks a channel as unusable if it is excluded, or if the 40, 80 or 160 MHz block around it lacks a channel or
+// contains an excluded one.
 void mark_unusable_channel_blocks(std::span<CHANNELINFO> channels)
 {
     for (CHANNELINFO &info : channels) {
