@@ -107,7 +107,8 @@ bool is_scanning_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return ScanRunning(pAd) && HcGetBandByWdev(scanning_wdev(pAd)) == HcGetBandByWdev(wdev);
 }
 
-// Sends the cancel message to both state machines that can scan. A state machine that is not scanning ignores it.
+// Sends the cancel message to both state machines that can scan, whatever their state: the scan request may still be in
+// the queue. A state machine that is not scanning ignores the message.
 bool ApCancelScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;

@@ -187,7 +187,7 @@ u8 channel_with_least_false_cca_and_interference(const CHANNEL_CHOICE &choice)
 }
 
 // --- selection by busy time -----------------------------------------------------------------------------------------
-struct CHANNEL_GROUP { // busiest and quietest channel of a 40, 80 or 160 MHz block
+struct CHANNEL_GROUP { // busiest and quietest of the 20 MHz channels that have the same CenChannel
     const CHANNELINFO *busiest, *quietest;
 };
 using CHANNEL_GROUPS = std::array<CHANNEL_GROUP, MAX_CHANNEL_ENTRIES>;

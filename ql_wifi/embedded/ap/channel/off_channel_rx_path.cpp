@@ -135,7 +135,8 @@ static u8 active_beamforming_mode(VSMP_ADAPTER *pAd, u8 wcid)
 }
 
 // on FALSE: ends the beamforming of all stations, and stores their modes in BfState. This call is repeated when a
-// station joins during a CAC for zero wait. on TRUE: restores the stored modes.
+// station joins during a CAC for zero wait, and then keeps the modes that are already stored. on TRUE: restores the
+// stored modes.
 void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
 {
     for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {

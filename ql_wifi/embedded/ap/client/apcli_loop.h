@@ -36,5 +36,6 @@ bool was_recently_heard_behind_root_ap(const u8 *host);
 // True: the access point "bssid" is a repeater that has joined one of this card's BSSs. If "link" joined this access
 // point, frames would loop. Stations whose MAC address differs little from the BSSID belong to the repeater.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
-// True: the link has to disconnect, because its root access point is a repeater that has joined one of our BSSs.
+// True: the root access point is a repeater that has joined one of our BSSs, and this link has to disconnect. False for
+// a loop in which the other repeater has to disconnect.
 bool must_disconnect_looped_link(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);

@@ -212,8 +212,8 @@ int set_airtime_feature_enabled(const INFO_REQUEST &r)
     return Command(r.pAd, text) ? 0 : -T_EINVAL;
 }
 
-// Calls the private command once for each airtime group. The request's buffer contains the number of values, and a
-// value for each group from 0 on.
+// Calls the private command for each value in the request's buffer. The buffer contains the number of values, and then
+// the values for group 0, group 1 and so on. Groups without a value keep their setting.
 template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
 int set_airtime_per_group(const INFO_REQUEST &r)
 {

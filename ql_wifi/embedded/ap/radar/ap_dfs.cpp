@@ -31,7 +31,7 @@ static bool uses_zero_wait_channel(const DFS_PARAMETERS &dfs)
            (state == INIT_CAC || state == CAC || state == DFS_ZW_RDD_RESTART || state == DFS_ZW_NEW_CHANNEL);
 }
 
-// checked: the zero-wait channel if uses_zero_wait_channel() is true, otherwise 0.
+// checked: the zero-wait channel if radar detection concerns this channel, or 0 if it concerns the band's own channel.
 static void set_dfs_channels(DFS_PARAMETERS &dfs, u8 channel, u8 centre2, u8 checked)
 {
     if (dfs.Bw == BW_8080) {
@@ -390,8 +390,8 @@ static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         request_restart_after_radar(pAd);
 }
 
-// Tunes the 5 GHz radio to the new channel if no interface is up. Otherwise, the chip would send the frames that it
-// still holds on the old channel, which radar may have closed.
+// Tunes the 5 GHz radio to the new channel if no interface is up that would do so. If the radio stayed on the old
+// channel, which radar may have closed, the chip would send the frames that it still holds there.
 static void start_5g_radio_if_idle(VSMP_ADAPTER *pAd)
 {
     const auto *wdev =
@@ -450,7 +450,8 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (pAd->ChannelList[i].NonOccupancy)
             pAd->ChannelList[i].NonOccupancy--;
-    // If the band has stopped because radar had closed all channels, it starts again when its channel is free.
+    // If the band has stopped because radar had closed all channels, it starts again when its channel is free. An
+    // announced channel switch has to end first. If a new region lacks the channel, the start selects another channel.
     if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_in_non_occupancy(pAd, dfs.PrimCh, BW_20))
         return;
     dfs.DfsStopWifi = FALSE;

@@ -45,7 +45,8 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
 // True: the 5 GHz radio is tuned to the whole width for which its interfaces are configured on this channel. A radio on
 // 80+80 MHz does not cover 160 MHz, nor 80+80 MHz with another second segment.
 bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *, u8 channel);
-// True: another open interface already uses this interface's 5 GHz channel, and the radio is wide enough for both.
+// True: the 5 GHz radio is already tuned to this interface's channel for another open interface, and is wide enough for
+// both.
 bool is_tuned_for_other_wdev(VSMP_ADAPTER *, const WDEV *);
 // True: the interface needs no CAC, because the detectors already run on its channel for another interface, and cover
 // its width.

@@ -111,7 +111,7 @@ static bool Start_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: \n");
     if (test > 5)
         return true;
-    // Ends an announced channel switch at once: the test would cancel a switch that radar has caused.
+    // Completes an announced channel switch at once: the test would cancel a switch that radar has caused.
     if (is_channel_switch_announced(pAd))
         Dot11HCntDownTimeoutAction(pAd);
     const u8 control = test < 3 ? RDD_CTRL_TEST_MODE_A : RDD_CTRL_TEST_MODE_B;

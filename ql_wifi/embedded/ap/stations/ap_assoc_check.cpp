@@ -115,7 +115,8 @@ static u16 check_and_store_security(AssocContext &j)
     if (const u16 status = check_and_store_rsn_element(j))
         return status;
     // A station that joins a WPA network for WPS is stored as open, without a cipher. Otherwise, it could open its port
-    // by a handshake without the passphrase, because its entry has no PMK yet.
+    // by a handshake without the passphrase, because its entry has no PMK yet. In a WEP network, the station keeps the
+    // network's cipher, since it may have the key.
     if (!sec.AuthMode || (bss_is_wpa && j.pEntry->WscCapable && !j.info.RsnIeLen)) {
         sec.AuthMode = AKM_OPEN;
         sec.PairwiseCipher = sec.GroupCipher = CIPHER_NONE;

@@ -286,8 +286,8 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
     adjust_bursts_and_aggregation(pAd, pass.traffic);
 }
 
-// Considers only stations that have been silent for 10 s, and whose port is not open or that have never sent data. Any
-// device could otherwise fill the table with invented stations.
+// Disconnects the station that has been silent longest, but at least for 10 s. Ignores stations whose port is open and
+// that have sent data. Without this function, any device could fill the table with invented stations.
 void disconnect_idle_unauthorized_station(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;

@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr s8 STRONG_RSSI = -84; // dBm. A weaker neighbour without HT or 40 MHz does not affect our BSSs
+constexpr s8 STRONG_RSSI = -84; // dBm. A weaker BSS neither requires HT protection nor forbids 40 MHz
 constexpr u8 MIN_RATES_OF_11G = 5;
 enum : u8 { ERP_NON_ERP_PRESENT = 0x01 };
 

@@ -61,9 +61,9 @@ static bool restart_band_if_on_radar_channel(VSMP_ADAPTER *pAd)
     return true;
 }
 
-// Private command "IEEE80211H": switches the rules for radar on or off. An announced channel switch ends first, because
-// without the rules no beacon would trigger it. All beacons are updated, because their power constraint belongs to
-// these rules.
+// Private command "IEEE80211H": switches the rules for radar on or off. Before the rules are switched off, an announced
+// channel switch is completed, because without the rules no beacon would trigger it. All beacons are updated, because
+// their power constraint belongs to these rules.
 static bool Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 on = os_str_tol(value, nullptr, 10);
