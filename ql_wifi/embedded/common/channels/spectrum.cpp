@@ -370,8 +370,9 @@ void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     TxPowerTpcFeatureCtrl(pAd, entry->wdev, most);
 }
 
-// Switches the band of a client link to the channel that the root access point announces. Does nothing until the switch
-// is due soon, because the access point repeats the announcement.
+// Switches the band of a client link to the channel that the root access point announces. If stations may not send
+// until the switch, the band switches at once. Otherwise, a switch that is more than 10 beacons away is ignored,
+// because the access point repeats the announcement.
 void handle_csa_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameElement announcement = find_last_complete_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);

@@ -102,7 +102,7 @@ static bool Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- our own transmit power -----------------------------------------------------------------------------------------
-// Returns the interface whose channel determines the power constraint: the first BSS on 5 GHz, because only 5 GHz
+// Returns an interface on the channel to which the power constraint applies: the first BSS on 5 GHz, because only 5 GHz
 // beacons contain the constraint. Without such a BSS, returns the interface of station table entry 0.
 static const WDEV *find_power_constraint_wdev(const VSMP_ADAPTER *pAd)
 {

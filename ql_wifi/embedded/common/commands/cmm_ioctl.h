@@ -43,7 +43,7 @@ enum : u32 {
     CMD_VSPRIV_IOCTL_PROBE_HOOK = 0x5043,
 };
 
-enum : int { // errors that handlers return. entry/ioctl.cpp converts them to negative error numbers
+enum : int { // entry/ioctl.cpp converts these errors to negative error numbers. No handler returns them at present
     IOCTL_STATUS_EINVAL = 30000,
     IOCTL_STATUS_EOPNOTSUPP = 30001,
     IOCTL_STATUS_EFAULT = 30002,

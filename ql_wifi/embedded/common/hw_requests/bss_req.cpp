@@ -66,7 +66,7 @@ void HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
 }
 
 // Sends the BSS records of the client links on the band of `changed` again, if their channel, width or group rates have
-// changed. The firmware reads the channel and width of a BSS from its beacon, but a client link has no beacon.
+// changed. The record of a BSS is sent after its new beacon, in HwCtrlSetBcnOffload(), but a client link has no beacon.
 static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -148,7 +148,8 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
     }
     // after two refusals, the firmware continues with the old beacon and the old record
     ignore_failure(send_with_one_retry([&] { return QlCmdBcnOffloadSet(pAd, offload); }));
-    // Sends the BSS record again if the channel or its width has changed. Every such change ends in a new beacon.
+    // Sends the BSS record again if the channel or its width has changed. Every such change ends in a new beacon. The
+    // firmware has already answered the request with the first record, which was queued before this request.
     if (req.Enable && !req.IsTim)
         ignore_failure(send_bss_record_if_changed(pAd, wdev));
 }

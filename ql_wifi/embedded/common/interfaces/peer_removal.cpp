@@ -94,8 +94,8 @@ static void finish_peer_removals(VSMP_ADAPTER *pAd, Is is)
         delete_station_record(pAd, end);
 }
 
-// Ends the chip's record of a peer. If the chip still has to send frames to the peer, or recovers from an error, the
-// record first waits in PeerRemovals.
+// Ends the chip's record of a peer. If the chip still has frames for the peer, or recovers from an error and would miss
+// the command, the record first waits in PeerRemovals. It never waits if the card is gone or the radio is off.
 void delete_station_record_after_tx(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
     if (!can_chip_send_for_wdev(pAd, entry->wdev) ||

@@ -67,8 +67,9 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
 
     u32 features = link_peer_record_features(pAd->chipCap, peer);
     if (may_use_beamforming(pAd, wdev, peer, is_link)) {
-        // The peer of a client link always gets beamforming. The peer of a repeater client gets it only if no link and
-        // no other client has used it before: ApCliBfValid stays set after a disconnect.
+        // The peer of a client link gets beamforming each time the link connects. The peer of a repeater client gets it
+        // only if ApCliBfValid is not set yet. The first link or repeater client with beamforming sets this flag, and a
+        // disconnect doesn't clear it.
         const bool is_first = !std::exchange(pAd->WifiSysInfo.ApCliBfValid, TRUE);
         if (is_link || is_first)
             features |= STA_REC_BF;

@@ -107,8 +107,8 @@ void write_merged_value(MERGE &m, const char *key)
     write_merged_line(m, key);
 }
 
-// Writes the value that was read from the 2.4 GHz file. If there was none, removes the key's lines: they come from the
-// 5 GHz file, where the number in the key means another BSS.
+// Writes the value that was read last. If the key was not found, removes its lines from the merged text: they come from
+// the 5 GHz file, where the number in the key means another BSS or client link.
 void write_or_remove_key(MERGE &m, const char *key, bool found)
 {
     if (found)

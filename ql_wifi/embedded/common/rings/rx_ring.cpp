@@ -302,9 +302,9 @@ struct RxRingReader {
         return pRxBlk;
     }
 
-    // Loads the beginning of the next frame into the cache. Only a frame that the chip has already written may be
-    // loaded: linux_pci_unmap_single() discards no cache lines, so the driver would later read old bytes. Returns word1
-    // of the frame's descriptor.
+    // Loads the beginning of the next frame into the cache, if the chip has already written the frame. The chip's index
+    // can run ahead of the frames. If a buffer were loaded too early, the driver would later read old bytes, because
+    // linux_pci_unmap_single() discards no cache lines. Returns word1 of the frame's descriptor.
     u32 prefetch_next_frame()
     {
         const RING_CELL &next = head();
@@ -331,7 +331,8 @@ struct RxRingReader {
         ring.RxCpuIdx = last;
         ring.RxSwReadIdx = following;
         *pending -= slots;
-        // Notifies the chip after the last pending frame, and each time that CPU_IDX_UPDATE_INTERVAL slots were passed.
+        // Notifies the chip after the last pending frame, and when the index passes a multiple of
+        // CPU_IDX_UPDATE_INTERVAL: one of its higher bits has then changed.
         if (*pending == 0 || (following ^ first) >= CPU_IDX_UPDATE_INTERVAL) {
             write_barrier();
             reg_write(pAd, ring.RegCpuIdx, last);
