@@ -12,8 +12,8 @@ inline WDEV *get_default_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].
 
 // --- peers: stations of a BSS, and the root access points of client links and repeater clients -----------------------
 // Adds a peer, and waits until the chip has stored its address. May only be called by threads. Returns null if the peer
-// is refused, was deleted meanwhile, or finds no free entry. A later attempt may find one. cli_idx: index of the
-// repeater client that the entry is for.
+// is refused or was deleted meanwhile. Also returns null if the table is full, or if the peer's old entry is still in
+// use: a later attempt may then succeed. cli_idx: index of the repeater client that the entry is for.
 MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32 type, u8 cli_idx = CLI_IDX_NONE);
 // Deletes a peer. May be called by threads and in softirqs. If the WCID now belongs to a peer with another address,
 // that peer is not deleted. False: the WCID is out of range.

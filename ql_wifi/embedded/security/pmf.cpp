@@ -422,8 +422,8 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     VSMP_ADAPTER *pAd = entry->pAd;
     log_pmf_message(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
-    // Also sends a deauthentication to the station, because it may still be there: it may have missed the SA Query
-    // requests in power save or on another channel.
+    // Deletes the station's entry, and sends a deauthentication. The station may still be there: it may have missed the
+    // SA Query requests in power save or on another channel.
     if (!is_root_ap(entry))
         return MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
     stop_sa_query(&entry->SecConfig.PmfCfg);

@@ -216,8 +216,9 @@ static bool has_wep_key(const SEC_CONFIG &sec)
 }
 
 // Switches encryption on for a BSS or a client link that has a key, but no usable mode or cipher: an administrator who
-// configures a key wants a protected network. A passphrase that is too long also counts as a key here, although no
-// association can succeed with it.
+// configures a key wants a protected network. This applies only if "AuthMode" or "EncrypType" is misspelt, if both are
+// missing, or if "SHARED" or "WEPAUTO" has a WEP key and no cipher. For example, "OPEN" with a passphrase and no cipher
+// stays open. A passphrase that is too long also counts as a key here, although no association can succeed with it.
 static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
 {
     const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & UNKNOWN_KEYWORD;

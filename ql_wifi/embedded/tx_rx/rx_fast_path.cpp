@@ -13,7 +13,8 @@ constexpr u32 RXD_PAD = 2;
 constexpr u32 extract_field(u32 word, HwField field) { return (word & field.mask) >> __builtin_ctz(field.mask); }
 
 // Frame control that the fast path accepts: QoS data from a station to its access point, without the More Fragments
-// bit. Frames without QoS take the slow path: they belong to no block-ack session, but the chip reports TID 0 for them.
+// bit. The last fragment of a frame also lacks this bit, but kFastPathWord2 excludes it. Frames without QoS take the
+// slow path: they belong to no block-ack session, but the chip reports TID 0 for them.
 constexpr FastPathBits kFrameCtrl{0x078C, 0x0188};
 constexpr u16 RETRY = 0x0800;
 

@@ -237,7 +237,8 @@ s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 {
     // dBm: value for a station that has sent nothing since it joined. Smart carrier sense subtracts MinRssiTolerance
-    // (10 dB) from it. With a lower value, each new station would move the thresholds below their defaults.
+    // (10 dB) from this value, which gives its default OFDM threshold. With a lower value, each new station would move
+    // the threshold below this default, where it might stay.
     constexpr s8 assumed = -88;
     const s8 rssi[] = {rssi0, rssi1, rssi2, rssi3};
     s8 smallest = 0;

@@ -22,8 +22,8 @@ void APSDPeriodicExec(void *, void *context, void *, void *timer);
 void AsicEvaluateRxAnt(VSMP_ADAPTER *);
 
 // VSMPMaxRssi() and VSMPMinRssi() return the highest and the lowest RSSI of all receive paths in dBm, and VSMPMinSnr()
-// the lowest SNR in dB. Without a value, VSMPMinRssi() returns -88, and the others return 0. With two or more receive
-// paths, VSMPMaxRssi() ignores rssi0 if rssi1 is 0.
+// the lowest SNR in dB. Without a value, VSMPMinRssi() returns -88, and the others return 0. VSMPMinRssi() ignores
+// receive paths that have received nothing. With two or more receive paths, VSMPMaxRssi() ignores rssi0 if rssi1 is 0.
 s8 VSMPMaxRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3);
 s8 VSMPMinRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3);
 // Averages the receive paths of the interface's band. rssi has one value for each path.

@@ -206,7 +206,8 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 
 // Checks a frame whose receiver has more than 64 frames in the chip. True: the frame gets no token.
 // - Group frames of a BSS get a token while the BSS has fewer than 80 of them in the chip. For ARP frames, the limit is
-//   160. A BSS that goes down has to wait until all of them are sent. Frames of multicast streams get no token.
+//   160. A BSS that goes down has to wait until all of them are sent. Frames of multicast streams, which bridges flood
+//   into the Wi-Fi, get no token.
 // - Frames to a station or root access point get a token until the receiver has half as many frames in the chip as
 //   tokens are left. For ARP, EAPOL and IPv4 frames of priority 4 and above, this limit is four times as high. For
 //   frames of at most 300 bytes, it is 64 frames higher, because voice from the internet mostly has no priority. A

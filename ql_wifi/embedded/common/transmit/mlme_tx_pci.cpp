@@ -111,9 +111,10 @@ bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, con
     return forbids;
 }
 
-// True: the frame is a probe response or deauthentication for an unassociated device, and more than 64 frames already
-// wait in the management queue and, for WCID 0, in the chip. Any device can provoke such responses without end, and all
-// other frames would be delayed behind them.
+// True: the frame is a probe response to any device, or a deauthentication for an unassociated device, and more than 64
+// frames already wait. This number includes the queued management frames, and the frames in the chip that are counted
+// for no station (WCID 0). Any device can provoke such responses without end, and all other frames would be delayed
+// behind them.
 bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 unassociated_frames_max = 64;

@@ -147,7 +147,7 @@ constexpr DAT_KEY kWepKeys[][3] = {
 
 // True: the values can be written as one list. The profile parser splits a list at each ";" and skips empty values, so
 // a text must not contain a ";" and must not be empty. Only SSIDs at the end of the list may be empty, and only the
-// SSID of a card's only BSS may contain a ";".
+// SSID of a card's only BSS may contain a ";". The parser also limits the length of the list (list_len_max).
 bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
 {
     const bool is_whole = row.value == format_ssid && w.alone;

@@ -19,8 +19,8 @@ void clear_wps_exchange(WSC_CTRL *);
 void abort_wps_exchange(VSMP_ADAPTER *, WSC_CTRL *);
 // Ends the WPS exchange with a peer that is no longer in the station table.
 void handle_wps_peer_left(VSMP_ADAPTER *, WSC_CTRL *);
-// Ends the exchange in which an external registrar configures this access point. Does nothing if no such exchange has
-// begun.
+// Ends the exchange in which an external registrar configures this access point. Does nothing before the registrar has
+// sent M2, even if our M1 was already sent.
 void end_external_registrar_exchange(WSC_CTRL *);
 // True: M8, which contains the key, was sent to the station, and the station has not responded yet.
 bool awaits_response_to_m8(const WSC_CTRL &);
@@ -28,9 +28,9 @@ bool awaits_response_to_m8(const WSC_CTRL &);
 // this exchange: the PIN is then refused.
 void discard_wps_pin_and_mark_disclosed(WSC_CTRL *);
 
-void close_wps_window_keep_beacon(WSC_CTRL *); // closes the WPS window, and deselects the external registrar
-void close_wps_window(VSMP_ADAPTER *,
-                      WSC_CTRL *); // does the same as close_wps_window_keep_beacon(), and updates the beacon
+// Both functions close the WPS window, and deselect the external registrar. close_wps_window() also updates the beacon.
+void close_wps_window_keep_beacon(WSC_CTRL *);
+void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *);
 // Closes the WPS window after a successful WPS exchange, even if the station's last response got lost. After a push
 // button, also closes the push button windows of the card's other BSSs: one press admits one station.
 void close_wps_windows_after_success(VSMP_ADAPTER *, WSC_CTRL *);

@@ -71,8 +71,8 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     LOG(LOG_CFG, LOG_TRACE, "!!! WscScanExec !!!\n");
     wsc.WscStatus = WSC_STATUS_PBC_SCAN;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    // Requests a partial scan. Does not do this while another scan is running, or while the radio is off: the partial
-    // scan would then never end.
+    // Requests a partial scan, unless another scan is running: that scan would become a partial one. While the radio is
+    // off, a partial scan would never end.
     if (wsc.WscApCliScanMode && !partial.bScanning && !ScanRunning(pAd) && !IsHcRadioCurStatOffByWdev(&link->wdev)) {
         partial.bScanning = TRUE;
         partial.pwdev = &link->wdev;

@@ -30,7 +30,9 @@ void set_required_registrar_pin(WSC_CTRL *);
 // True: a BSS has disclosed this PIN, or the first half of it, to a station that has not proved that it knows the PIN.
 // The PIN is refused until the driver is loaded again, or until eight other PINs were disclosed.
 bool is_pin_disclosed(u32 pin);
-void remember_disclosed_pin(VSMP_ADAPTER *, u32 pin); // call this before WscLastPinCode gets another PIN
+// Stores a disclosed PIN, which then stays refused. Call this function before a disclosed PIN (WscPinFailed) is removed
+// from WscLastPinCode.
+void remember_disclosed_pin(VSMP_ADAPTER *, u32 pin);
 
 // Generates the passphrase or PSK of a new network.
 void WscGenRandomKey(VSMP_ADAPTER *, const WSC_CTRL *, u8 (&key)[64], u16 *len);

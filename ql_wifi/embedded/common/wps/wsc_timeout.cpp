@@ -77,8 +77,8 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
         return;
     }
-    if (is_enrollee_of_external_registrar(
-            *wsc)) { // the station's exchange ends, but not that of the external registrar
+    // Ends the station's exchange, but not the exchange in which an external registrar configures this access point.
+    if (is_enrollee_of_external_registrar(*wsc)) {
         WscSendEapFail(pAd, wsc, TRUE);
         clear_wps_exchange(wsc);
         return;

@@ -373,7 +373,8 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 
 // --- as supplicant ---------------------------------------------------------------------------------------------------
 // Handles message 1 of the 4-way handshake. Any device can send this message, because it has no MIC. So the keys in use
-// and our own nonce don't change until the MIC of message 3 has confirmed the new nonces.
+// don't change until the MIC of message 3 has confirmed the new nonces. Until then, each further message 1 is answered
+// with the same SNonce.
 bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
