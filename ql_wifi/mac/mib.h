@@ -11,7 +11,8 @@ void restart_mib_counters(VSMP_ADAPTER *);
 void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *);   // runs every 500 ms, and reads a new sample if MibBucket.Enabled is 1
 void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *); // runs every second, and adds up the last two samples
 // Returns the number of beacons that the band has sent, as a running total. To count the beacons of a period, the
-// caller subtracts the total that it got at the start.
+// caller subtracts the total that it got at the start. Callers must not read the chip's counter themselves: each read
+// clears it.
 u32 update_sent_beacon_total(VSMP_ADAPTER *, u32 band);
 void NICUpdateRawCounters(VSMP_ADAPTER *); // adds the chip's counters to the adapter's statistics
 

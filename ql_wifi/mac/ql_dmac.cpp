@@ -120,7 +120,8 @@ u8 hdr_info_802_3(const TX_BLK *pTxBlk)
         info |= HDR_INFO_EOSP;
     if (marks.kind & PKT_KIND_VLAN)
         info |= HDR_INFO_VLAN;
-    // HDR_INFO_ETYP: an EtherType follows the MAC addresses. In a frame with LLC/SNAP, a length follows them instead.
+    // HDR_INFO_ETYP: an EtherType follows the MAC addresses. In a frame with LLC/SNAP, a length follows them instead,
+    // and marks.ether_type contains the type behind LLC/SNAP.
     if (!(marks.kind & PKT_KIND_LLC_SNAP) && (marks.ether_type[0] | marks.ether_type[1] << 8) >= ETHER_TYPE_MIN)
         info |= HDR_INFO_ETYP;
     return info;

@@ -96,7 +96,8 @@ enum : u8 {
     HDR_INFO_VLAN = 0x08,
     HDR_INFO_ETYP = 0x10
 };
-// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE is added if the frame is in 802.3 format.
+// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE is also set if a frame with padding is in 802.3
+// format. QoS frames of the test mode have only HDR_PAD_MODE.
 enum : u8 { HDR_PAD_BYTES = 1, HDR_PAD_MODE = 2 };
 enum : u8 { PKT_FT_CUT_THROUGH = 0, PKT_FT_STORE_FORWARD = 1, PKT_FT_CMD = 2, PKT_FT_PDA_FW_DOWNLOAD = 3 };
 

@@ -223,7 +223,7 @@ Status QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     append_to_cmd(msg, cmd);
     const Status status = send_built_cmd(pAd, __func__, op, msg);
     if (status != STATUS_OK) {
-        // the last accepted channel switch still applies; LastSwitch, Operating and TxPowerSKU describe it
+        // the last accepted channel switch still applies, so LastSwitch, Operating and TxPowerSKU keep their values
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }

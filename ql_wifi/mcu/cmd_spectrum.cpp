@@ -83,8 +83,9 @@ CAPTURE_STATE QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd)
 
 // --- writing the samples to files -------------------------------------------------------------------------------
 
-// Closes both capture files. If the command thread is writing to them, first waits until it has finished. Fails if the
-// last data of a file could not be written, but closes the files even then.
+// Closes both capture files. Each file is first removed from `capture`, so that the command thread drops later packets.
+// If this thread is writing a packet, the function waits until it has finished. Fails if the last data of a file could
+// not be written, but closes the files even then.
 static Status close_capture_files(SPECTRUM_CAPTURE &capture)
 {
     constexpr u32 poll_ms = 10;

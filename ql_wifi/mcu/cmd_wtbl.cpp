@@ -187,7 +187,8 @@ Status CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *elem
         return STATUS_FAIL;
 
     const bool query = operation == WTBL_QUERY;
-    // If the firmware refuses a key, the function fails. Other refusals are only logged, unless `relies` is true.
+    // If the firmware refuses a key, the function fails. The refusal of another change is only logged, unless `relies`
+    // is true. A refused query always fails.
     const bool sets_key = !query && summary.features & 1u << WtblSecurityKey::TAG;
     const FwOp op{.ext = EXT_CMD_ID_WTBL_UPDATE,
                   .flags = 0x0F,

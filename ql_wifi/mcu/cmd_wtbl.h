@@ -13,11 +13,12 @@ enum : u8 { // operations of CmdExtWtblUpdate()
 
 constexpr Status WTBL_LIST_MALFORMED = Status(2);
 // Sends a list of elements, and waits for the answer. Returns
-// - the firmware's status if it refuses the elements, and the list contains a key or `relies` is true. Other refusals
-//   are only logged, and the result is STATUS_OK.
+// - the firmware's status if it refuses a change, and the list contains a key or `relies` is true. The refusal of
+//   another change is only logged, and the result is STATUS_OK.
 // - WTBL_LIST_MALFORMED if an element is invalid, or the list is too long
 // - STATUS_NO_RESOURCE if there was no memory for the message
-// - STATUS_FAIL if the operation does not allow this list, the command was not sent, or no usable answer came
+// - STATUS_FAIL if the operation does not allow this list, the command was not sent, no usable answer came, or the
+//   firmware refused a query
 Status CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length, bool relies = false);
 
 template <u16 SIZE>

@@ -16,9 +16,9 @@ void DuvozAppendHeadCmdMsg(CMD_MSG *, const void *data, u32 len); // inserts dat
 void DuvozFreeCmdMsg(CMD_MSG *);                                  // frees the message, but not its packet
 void DuvozForceFreeCmdMsg(CMD_MSG *); // frees the message, and its packet if net_pkt is not null
 
-// Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns STATUS_FAIL if the message was not sent
-// or no usable reply came. If the firmware refuses the command, returns the firmware's status, or STATUS_OK if
-// CMD_MSG_ATTR::returns_firmware_status is 0.
+// Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns STATUS_FAIL if the message was not sent,
+// no usable reply came, or the firmware refused to return data. If the firmware refuses any other command, returns the
+// firmware's status. If CMD_MSG_ATTR::returns_firmware_status is 0, any reply to such a command gives STATUS_OK.
 Status DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 Status DuvozCtrlInit(VSMP_ADAPTER *);

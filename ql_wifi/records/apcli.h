@@ -151,7 +151,8 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     // Channel that the band has left to follow the root access point, or because of radar. The band returns there if
     // the link doesn't connect (restore_channel_if_link_stays_down). 0: the band has no reason to return.
     u8 ReturnChannel;
-    // Number of checks, one every 2 s, in which the link was not connected since the band left ReturnChannel.
+    // Number of checks, one every 2 s, in which the link was not connected. The count restarts whenever the band leaves
+    // a channel to follow the root access point, or because of radar.
     u8 FailedChecks;
     u8 ReplayCounter[8]; // replay counter of the link's reports of TKIP MIC failures
     Completion IfDownDone, LinkDownDone;

@@ -79,8 +79,8 @@ struct ATE_BAND_INFO {
     // The test frame that the band sends: TX descriptor, 802.11 header and payload.
     u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes. Null: no test runs, or the band has no interface
     u32 FrameLen; // length of the frame in TestBuf without its descriptor. 0: no frame is built
-    // WCID of the test frames. If PktTxTime is set, the frames may use the rate in this station's entry. Otherwise the
-    // WCID is 0, because the descriptor contains the rate.
+    // WCID in the PacketControlBlock of the test frames. If PktTxTime is set, this is also the WCID in their
+    // descriptor. Otherwise it is 0, while the descriptor contains ATE_CTRL::Wcid.
     u8 FrameWcid;
     NDIS_PACKET *TestPkt;
     u32 PktReady; // 0: TestPkt is outdated, and the next transmission builds it again

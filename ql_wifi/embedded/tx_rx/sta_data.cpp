@@ -20,7 +20,8 @@ constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 constexpr u8 EOSP = 0x10;
 
 // True: the frame is an EAPOL frame from the root access point. The first handshake frame may arrive before the chip
-// has the BSS record. The chip then doesn't mark it as a frame of our BSS (MyBss), but it must not be dropped.
+// has the BSS record. The chip then doesn't mark it as a frame of our BSS (MyBss), but it must not be dropped. The
+// frame's BSSID is compared with the address in `entry`, because the link's wdev->bssid may not be set yet.
 bool is_eapol_from_root_ap(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;

@@ -29,7 +29,7 @@ bool set_get_fid(VSMP_ADAPTER *, char *queue); // logs the first six frames that
 
 // --- counters --------------------------------------------------------------------------------------------------
 // Returns the busy time of a band's channel in microseconds, as a running total that wraps around. Each caller stores
-// the last total, and subtracts it from the next.
+// the last total, and subtracts it from the next. No other code may read the chip's register: each read clears it.
 u32 update_ch_busy_total(VSMP_ADAPTER *, u8 band);
 // Like update_ch_busy_total(), but writes log lines. Without DBDC it always returns the total of band 0.
 u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8 band);

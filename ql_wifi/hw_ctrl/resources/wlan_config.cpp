@@ -173,7 +173,8 @@ void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 void wlan_config_set_narrow_for_link(WDEV *wdev, u8 narrow)
 {
     set_slot_field(wdev, HT, &HT_CFG::narrow_for_link, narrow);
-    if (narrow) // otherwise, the interface returns to 40 MHz when its band restarts
+    // A return to 40 MHz waits for the band's restart, because the radio uses 20 MHz until then.
+    if (narrow)
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
 }
 
