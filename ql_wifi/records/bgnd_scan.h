@@ -69,7 +69,8 @@ struct BGND_SCAN_CTRL {
     // seconds between two steps of a partial scan, and seconds counted since the last step
     u32 PartialScanInterval, PartialCounter;
     u8 DriverTriggerSupport; // 1: strong noise on the operating channel starts a background scan
-    // Noisy: percentage of the channel's idle time that has strong noise. A scan starts only above NoisyThreshold.
+    // Noisy: percentage of the channel's idle time that has strong noise. Noise starts a scan only if this value is
+    // above NoisyThreshold. Partial scans also start without noise.
     u8 Noisy, NoisyThreshold;
     u32 BusyTimeThreshold;
     // IPIIdleTime: idle time of the channel in the last second, in units of 8 us. Noise starts a scan only if this time

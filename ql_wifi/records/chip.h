@@ -85,7 +85,7 @@ struct CHIP_CAP {
     u8 g_band_vht, fw_rate_adapt;
     u8 rate_alg; // initial value of VSMP_ADAPTER::RateAlg, which selects the rate adaptation algorithm
     u8 wmm_set_num;
-    // port and queue for the commands that download the firmware image
+    // port and queue of the commands that contain a piece of a firmware image
     u16 ext_cmd_port_queue;
     u8 hw_amsdu, auto_ba;
     u8 ps_handling;    // 2: the firmware handles the power save of stations
@@ -391,7 +391,7 @@ struct STA_REC_HISTORY {
 
 struct ChipTables {
     // Identification words of the chip. The low bytes of MACVersion and FwVersion contain the silicon revision (see
-    // CHIP_REV_E3), by which the driver selects the firmware that it loads.
+    // CHIP_REV_E3). FwVersion is not the version of the firmware: it selects the firmware that the driver loads.
     u32 ChipID, MACVersion, HwRevision, FwVersion;
     CHIP_CAP chipCap;
     CHIP_OPS chipOps;

@@ -36,7 +36,9 @@ struct COMMON_CONFIG {
     u8 bUseShortSlotTime[HDEV_BAND_NUM];
     u32 BasicRateBitmap[HDEV_BAND_NUM]; // bit n: rate index n is configured as a basic rate
     u32 BACapability;                   // fields BA_CAP_*
-    u32 REGBACapability;                // configured value of BACapability
+    // Configured values of the BACapability fields for windows, policy and automatic block ack. Changes of the other
+    // fields are stored only in BACapability.
+    u32 REGBACapability;
     u8 TxStream, RxStream;
     // Configured rates of multicast frames. If the channel of a BSS is narrower than the configured width, the frames
     // have the width of the channel.
@@ -135,7 +137,8 @@ struct CommonConfiguration {
     u8 IgmpSnEnable[HDEV_BAND_NUM];
     VSMP_TIMER Bss2040CoexistTimer;
     u8 CoexFlags; // COEX_FALLBACK_RUNNING, COEX_WIDTH_*
-    // reasons why the 2.4 GHz BSSs have to use 20 MHz: COEX_40M_INTOLERANT, COEX_20M_REQUEST
+    // Reasons why the 2.4 GHz BSSs have to use 20 MHz: COEX_40M_INTOLERANT, COEX_20M_REQUEST. The value may come from a
+    // station's 20/40 BSS Coexistence element. Other bits may then be set, too, but do not affect the width.
     u8 BSSCoexist2040;
     u8 bBssCoexScanning; // 1: a coexistence scan is running. It looks for BSSs that 40 MHz would disturb.
     // channel of the last coexistence scan, and EXT_CHA_*: side of its secondary channel

@@ -53,8 +53,9 @@ struct DFS_CHANNEL {
 
 struct DFS_PARAMETERS {
     // DfsGetSysParameters() and update_detector_parameters() copy current settings into most of these fields.
-    // Band0Ch: channel that is checked for radar. With 80+80 MHz, this is a channel of the lower segment, and Band1Ch
-    // is a channel of the upper segment. Otherwise, Band1Ch is 0.
+    // Band0Ch: the band's channel, or the zero-wait channel while radar detection concerns that channel. With 80+80
+    // MHz, Band0Ch is a channel of the lower segment, and Band1Ch is a channel of the upper segment. Otherwise, Band1Ch
+    // is 0.
     u8 Band0Ch, Band1Ch;
     u8 PrimCh, PrimBand;
     u8 Bw; // BW_*

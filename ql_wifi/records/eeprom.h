@@ -65,7 +65,7 @@ struct EepromState {
     u16 EepromCountryRegion;
 
     // Calibration results (DCOC and DPD), loaded from the flash or the calibration file. A factory calibration replaces
-    // them in the buffers and in the flash or file.
+    // the results in the buffers and in the file. The driver never writes the flash: the test-mode daemon does.
     u8 *CalDcocBuffer, *CalDpdBuffer1, *CalDpdBuffer2;
     u8 bDCOCReloaded, bDPDReloaded; // 1: the buffers contain all DCOC results, or all DPD results
     u8 *PreCalReStoreBuffer;        // pre-calibration data, CAL_PRECAL_SIZE bytes; or null

@@ -98,8 +98,8 @@ struct RX_RING : RING_REGS {
     // number of slots; 0 while not all slots have a buffer, so that the driver treats the ring as empty
     u16 RingSize;
     u16 BufferSize;
-    // Only for ring 0. 1: each buffer has an RX token, and space for the frame's RX_BLK in front of the DMA area.
-    // Changes of CtMode take effect when the ring is filled again.
+    // Only for ring 0. 1: each buffer has an RX token, and space for the frame's RX_BLK in front of the DMA area. The
+    // value is set when the ring is filled. Later changes of CtMode have no effect on the ring.
     u8 CutThroughRx;
 };
 
@@ -137,7 +137,7 @@ struct FRAG_FRAME { // a frame that is reassembled from its fragments
     u8 Header[16], Addr[3][6];
 };
 
-// number of frames that can be reassembled at the same time; must be at least 3
+// number of frames that can be reassembled at the same time; 802.11 requires at least 3
 constexpr u32 FRAG_FRAME_NUM = 5;
 
 constexpr u32 PDMA_RESET_DROPS = 11;
@@ -171,6 +171,7 @@ struct HostInterface {
 
     u8 bPdmaReset; // 1: the DMA engine was reset, and received frames are dropped
     // Counts the receive buffers dropped after the reset. At PDMA_RESET_DROPS, the driver accepts frames again.
+    // PDMAResetAndRecovery() begins the count at PDMA_RESET_DROPS - 1, so that only one buffer is dropped.
     u32 RxDropCount;
 
     // Watchdogs of the DMA engine (PDMA) and of the packet buffer (PSE).

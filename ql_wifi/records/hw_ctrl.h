@@ -165,7 +165,9 @@ enum : u32 { // bits of IF_HW_CTRL::ProtectModes and IF_HW_CTRL::ManualProtect
 
 struct STA_TX_COUNT { // transmissions to one station, counted by the firmware
     u8 ReadingNum;    // number of reports, modulo 256
-    u32 SuccessCnt;   // successful transmissions, without the first report: it covers an unknown time
+    // Successful transmissions. The first report is not counted, because it covers an unknown time. Every 256th report
+    // after it is not counted either, because ReadingNum is then 0 again.
+    u32 SuccessCnt;
 };
 
 constexpr u8 LED_MODE_NOT_SET = 0xFF, LED_POLARITY = 0x80, LED_MODE_SIGNAL = 0x40;

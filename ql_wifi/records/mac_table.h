@@ -112,7 +112,8 @@ struct MAC_TABLE_ENTRY {
     u8 HTC_AAD_OM_CountDown; // seconds until decryption failures are counted again
     // 1 + sequence number of a refused A-MSDU, so that its later subframes are refused, too; 0: none
     u16 RefusedAmsdu;
-    // Seconds since the repeater client last sent a packet of its host. After 480 s, a host on a cable counts as gone.
+    // Seconds since the repeater client last sent a packet of its host. After 480 s, the driver disconnects the client
+    // of a wired host, but never the client of the bridge itself.
     u32 Activity;
     // Seconds without a data frame from the peer. Frames to the peer can reset IdleSeconds, but not this field.
     u32 SilentSeconds;
@@ -207,7 +208,8 @@ struct TR_ENTRY {
     u8 enq_cap, deq_cap;
     u32 QueuedPktNum; // packets in tx_queue
     // Detection of duplicates, by TID. The last element is for frames without a TID. -1: no frame was received.
-    // cacheSn: sequence number of the last complete frame. previous_sn: sequence number of the last A-MSDU subframe.
+    // cacheSn: sequence number of the last frame or fragment. The number of an A-MSDU is stored only after its last
+    // subframe. previous_sn: sequence number of the last A-MSDU subframe.
     s32 cacheSn[17], previous_sn[17];
     u8 previous_amsdu_state[17]; // position of the last subframe in its A-MSDU: SUBFRAME_*
 

@@ -159,8 +159,9 @@ struct SEC_CONFIG {
     u8 PTK[64];          // in this order: KCK, KEK, TK, MIC key of the authenticator, MIC key of the supplicant
     u8 CandidatePTK[64]; // derived from new nonces, and copied to PTK when a valid MIC confirms these nonces
     u8 HasCandidatePTK;
-    // InstalledTK: TK that was last sent to the chip for the peer. HasInstalledTK: 1 if the chip has not refused this
-    // TK. The driver then does not send the same TK again, since that would reset the packet numbers.
+    // InstalledTK: TK of the last key request for the peer. HasInstalledTK: 1 if this request was queued, and the chip
+    // has not refused the TK. The driver then does not send the same TK again, since that would reset the packet
+    // numbers.
     u8 InstalledTK[32], HasInstalledTK;
     // Serial numbers (1 to 255) of the peer's pairwise keys. KeysSent: last key that was sent to the chip; 0: none.
     // KeyInChip: last key that the chip has accepted.

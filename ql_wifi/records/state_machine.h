@@ -49,8 +49,10 @@ struct MLME_QUEUE_ELEM {
     u8 Occupied;
     u8 IsReceived; // 1: a received frame, which any device may have sent. 0: a message from the driver.
     u8 OpMode;
-    // For the APCLI_* machines: index of the client link, or REPT_PRIV_BASE + index of the repeater client. For
-    // AP_SYNC_STATE_MACHINE: index of the interface that scans. For BGND_SCAN_STATE_MACHINE: type of the scan.
+    // Received frames, and messages to the APCLI_* machines: index of the client link, or REPT_PRIV_BASE + index of the
+    // repeater client. A received frame that belongs to no link has 0, like a frame of link 0.
+    // Messages from the driver to AP_SYNC_STATE_MACHINE: index of the interface that scans. Messages to
+    // BGND_SCAN_STATE_MACHINE: type of the scan.
     u32 Priv;
     u8 RxPhyMode;
 };

@@ -1,5 +1,5 @@
-// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. To read free eFuse blocks or to access
-// RF registers, call the firmware commands: QlCmdEfuseFreeBlockCount(), QlCmdRFRegAccessRead() and
+// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. To count the free eFuse blocks or to
+// access RF registers, call the firmware commands: QlCmdEfuseFreeBlockCount(), QlCmdRFRegAccessRead() and
 // QlCmdRFRegAccessWrite().
 #pragma once
 
