@@ -49,9 +49,11 @@ bool setTmrEnableProc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u8 responder = 2;
     const u8 role = u8(parse_number(value));
-    if (role > responder)
+    if (role > responder) {
         LOG(LOG_ANY, LOG_ERROR, "%s: enable is incorrect!!\n", __func__);
-    return role <= responder && TmrCtrl(pAd, role) == STATUS_OK;
+        return false;
+    }
+    return TmrCtrl(pAd, role) == STATUS_OK;
 }
 
 bool Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -63,7 +65,9 @@ bool Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
         PDMAResetAndRecovery(pAd);
     else if (action == 3 || action == 4)
         pAd->PDMAWatchDogDbg = action == 4;
-    return action >= 0 && action <= 4;
+    else
+        return false;
+    return true;
 }
 
 bool SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -75,7 +79,9 @@ bool SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
         PSEResetAndRecovery(pAd);
     else if (action == 3)
         DumpPseInfo(pAd);
-    return action >= 0 && action <= 3;
+    else
+        return false;
+    return true;
 }
 
 // --- firmware processors --------------------------------------------------------------------------------------------
