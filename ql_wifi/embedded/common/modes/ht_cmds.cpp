@@ -246,11 +246,14 @@ static u8 parse_vht_mcs(const WDEV *wdev, const char *streams_text, const char *
     const s32 streams = parse_number(streams_text), mcs = parse_number(mcs_text);
     const bool fixed = *streams_text && *mcs_text && streams >= 1 && streams <= wlan_config_get_tx_stream(wdev) &&
                        mcs >= 0 && mcs <= 7;
-    const u8 code = fixed ? u8((streams - 1) * 16 + mcs) : MCS_AUTO;
-    LOG(LOG_CFG, LOG_TRACE, "%s(): %dSS-MCS%d, Auto=%s\n", "Set_HtMcs_Proc", fixed ? streams : 0, code,
-        fixed ? "FALSE" : "TRUE");
+    if (!fixed) {
+        LOG(LOG_CFG, LOG_TRACE, "%s(): 0SS-MCS%d, Auto=TRUE\n", "Set_HtMcs_Proc", MCS_AUTO);
+        return MCS_AUTO;
+    }
+    const u8 code = u8((streams - 1) * 16 + mcs);
+    LOG(LOG_CFG, LOG_TRACE, "%s(): %dSS-MCS%d, Auto=FALSE\n", "Set_HtMcs_Proc", streams, code);
     // Three streams with MCS 1 give the code 33, which already means MCS_AUTO. So the command refuses this MCS.
-    return fixed && code == MCS_AUTO ? NO_SUCH_MCS : code;
+    return code == MCS_AUTO ? NO_SUCH_MCS : code;
 }
 
 static bool Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // value: "7" for an HT MCS, or "streams:mcs" for VHT
