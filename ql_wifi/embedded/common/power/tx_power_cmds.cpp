@@ -107,16 +107,20 @@ static bool ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- features with several numbers ----------------------------------------------------------------------------------
-// Reads the numbers of a command. Missing numbers are 0. Surplus numbers are ignored, and an error is logged for each.
-static bool parse_colon_separated_numbers(const char *value, const char *caller, std::span<s32> fields)
+// Reads the numbers of a command, and converts each to the type of its field. Missing numbers are 0. Surplus numbers
+// are ignored, and an error is logged for each.
+template <class... Field>
+static bool parse_colon_separated_numbers(const char *value, const char *caller, Field &...fields)
 {
     if (!*value) {
         LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", caller);
         return false;
     }
-    std::fill(fields.begin(), fields.end(), 0);
-    parse_number_list(value, fields, ":");
-    for (s64 given = 1 + std::count(value, value + std::strlen(value), ':'); given > s64(fields.size()); given--)
+    s32 numbers[sizeof...(fields)] = {};
+    parse_number_list(value, numbers, ":");
+    const s32 *next = numbers;
+    ((fields = Field(*next++)), ...);
+    for (s64 given = 1 + std::count(value, value + std::strlen(value), ':'); given > s64(sizeof...(fields)); given--)
         LOG(LOG_ANY, LOG_ERROR, "%s: set wrong parameters\n", caller);
     return true;
 }
@@ -124,47 +128,47 @@ static bool parse_colon_separated_numbers(const char *value, const char *caller,
 static bool SetRfTxAnt(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 five_digits = 9;
-    s32 field[5];
+    u8 enable, wf0, wf1, wf2, wf3;
     if (*value && std::strlen(value) != five_digits) {
         LOG(LOG_ANY, LOG_ERROR, "%s: Wrong parameter format!! \n", __func__);
         LOG(LOG_ANY, LOG_ERROR, "%s: Please use input format like X:X:X:X:X (X = 0,1) !! \n", __func__);
         return false;
     }
-    if (!parse_colon_separated_numbers(value, __func__, field))
+    if (!parse_colon_separated_numbers(value, __func__, enable, wf0, wf1, wf2, wf3))
         return false;
-    LOG(LOG_CFG, LOG_OFF, "%s: TxAntCtrlEn = %d, WIFI_En(0:1:2:3) = %d:%d:%d:%d \n", __func__, u8(field[0]),
-        u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
-    return TxPowerRfTxAnt(pAd, u8(field[0]), u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
+    LOG(LOG_CFG, LOG_OFF, "%s: TxAntCtrlEn = %d, WIFI_En(0:1:2:3) = %d:%d:%d:%d \n", __func__, enable, wf0, wf1, wf2,
+        wf3);
+    return TxPowerRfTxAnt(pAd, enable, wf0, wf1, wf2, wf3);
 }
 
 static bool SetMUTxPower(VSMP_ADAPTER *pAd, char *value)
 {
-    u8 band;
-    s32 field[2];
-    if (!find_band_of_request(pAd, __func__, &band) || !parse_colon_separated_numbers(value, __func__, field))
+    u8 band, force, power;
+    if (!find_band_of_request(pAd, __func__, &band) || !parse_colon_separated_numbers(value, __func__, force, power))
         return false;
-    LOG(LOG_CFG, LOG_OFF, "%s: Force: %d, MUPower: %d \n", __func__, u8(field[0]), u8(field[1]));
-    return MUPowerCtrlCmd(pAd, u8(field[0]), u8(field[1]), band);
+    LOG(LOG_CFG, LOG_OFF, "%s: Force: %d, MUPower: %d \n", __func__, force, power);
+    return MUPowerCtrlCmd(pAd, force, power, band);
 }
 
 static bool SetBFNDPATxDCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    s32 field[5];
-    if (!parse_colon_separated_numbers(value, __func__, field))
+    u8 is_manual, tx_mode, rate, bw, power_offset;
+    if (!parse_colon_separated_numbers(value, __func__, is_manual, tx_mode, rate, bw, power_offset))
         return false;
     LOG(LOG_CFG, LOG_OFF,
         "%s: fgNDPA_ManualMode = %d, ucNDPA_TxMode = %d, ucNDPA_Rate = %d, ucNDPA_BW = %d, ucNDPA_PowerOffset = %d \n",
-        __func__, u8(field[0]), u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
-    return BFNDPATxDCtrlCmd(pAd, u8(field[0]), u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
+        __func__, is_manual, tx_mode, rate, bw, power_offset);
+    return BFNDPATxDCtrlCmd(pAd, is_manual, tx_mode, rate, bw, power_offset);
 }
 
 static bool SetThermalManualCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    s32 field[2];
-    if (!parse_colon_separated_numbers(value, __func__, field))
+    u8 is_manual;
+    s8 temperature;
+    if (!parse_colon_separated_numbers(value, __func__, is_manual, temperature))
         return false;
-    LOG(LOG_CFG, LOG_OFF, "%s: fgManualMode: %d, cTemperature: %d \n", __func__, u8(field[0]), s8(field[1]));
-    return TemperatureCtrl(pAd, u8(field[0]), s8(field[1]));
+    LOG(LOG_CFG, LOG_OFF, "%s: fgManualMode: %d, cTemperature: %d \n", __func__, is_manual, temperature);
+    return TemperatureCtrl(pAd, is_manual, temperature);
 }
 
 // --- power limits of the board maker --------------------------------------------------------------------------------
