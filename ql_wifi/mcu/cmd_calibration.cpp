@@ -22,8 +22,9 @@ static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)
 }
 
 // Sends one result of the cache. If this fails, the firmware calibrates again. Alloc: the function that allocates a
-// copy of this result. line: the format of the log line.
-template <auto Alloc, class... Group>
+// copy of this result. Last: the type that the firmware gives to the last number of the log line. line: the format of
+// this line, or null if the payload has no RestoreHead.
+template <auto Alloc, class Last = s32, class... Group>
 static void send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line,
                           const RLM_CAL_CACHE *cache, Group... group)
 {
@@ -31,12 +32,11 @@ static void send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, c
     const u32 length = Alloc(pAd, cache, &payload, group...);
     if (length == 0)
         return;
-    if (const auto *head = wire_record_at<RestoreHead>({static_cast<const u8 *>(payload), length})) {
-        const bool is_signed_byte = op.ext == EXT_CMD_ID_TXLPF_CAL_INFO;
+    const std::span bytes(static_cast<const u8 *>(payload), length);
+    if (const auto *head = line ? wire_record_at<RestoreHead>(bytes) : nullptr)
         LOG(LOG_ANY, LOG_TRACE, line, name, length, head->to_flash, head->valid, u16(head->group_map),
-            is_signed_byte ? s8(head->next) : s32(head->next));
-    }
-    ignore_failure(send_cmd(pAd, name, op, std::span(static_cast<const u8 *>(payload), length)));
+            s32(Last(head->next)));
+    ignore_failure(send_cmd(pAd, name, op, bytes));
     os_free_mem(payload);
 }
 
@@ -44,8 +44,8 @@ static void send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, c
 
 void QlCmdSetTxLpfCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    send_cal_item<TxLpfCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXLPF_CAL_INFO),
-                                     CAL_LINE ", cPreCalTemp %d\33[m", cache);
+    send_cal_item<TxLpfCalInfoAlloc, s8>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXLPF_CAL_INFO),
+                                         CAL_LINE ", cPreCalTemp %d\33[m", cache);
 }
 void QlCmdSetTxIqCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
@@ -65,8 +65,7 @@ void QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_
                                     CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
-// Reports a cold boot to the firmware, which then calibrates everything for which it has received no result. Needs no
-// format for a log line, since send_cal_item() logs only payloads with a RestoreHead.
+// Reports a cold boot to the firmware, which then calibrates everything for which it has received no result.
 void QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op = cal_item_op(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
