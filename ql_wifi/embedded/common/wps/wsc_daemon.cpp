@@ -213,9 +213,10 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "UPnPMsgTimer Pending......\n");
         return;
     }
-    build_and_send_wps_message(pAd, wsc, BuildMessageNACK, [&](std::span<const u8> message) {
+    const auto send = [&](std::span<const u8> message) {
         WscSendUPnPMessage(pAd, wsc->EntryIfIdx, {.type = WSC_OPCODE_UPNP_DATA, .peer = pAd->CurrentAddress}, message);
-    });
+    };
+    ignore_failure(build_and_send_wps_message(pAd, wsc, BuildMessageNACK, send)); // the exchange ends in any case
     end_external_registrar_exchange(wsc);
     wsc->WscState = WSC_STATE_OFF;
     wsc->WscStatus = awaits_enrollee(*wsc) ? WSC_STATUS_TRIGGERED : WSC_STATUS_FAIL;

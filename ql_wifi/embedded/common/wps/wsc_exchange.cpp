@@ -194,9 +194,10 @@ void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
         WscUpdateBeacon(pAd, &wsc);
     }
-    build_and_send_wps_message(pAd, &wsc, BuildMessageNACK, [&](std::span<const u8> message) {
+    const auto send = [&](std::span<const u8> message) {
         WscSendUPnPMessage(pAd, wsc.EntryIfIdx, make_response_event_for_daemon(pAd, in.elem), message);
-    });
+    };
+    ignore_failure(build_and_send_wps_message(pAd, &wsc, BuildMessageNACK, send)); // the exchange ends in any case
     end_external_registrar_exchange(&wsc);
 }
 

@@ -54,17 +54,19 @@ constexpr u32 WSC_MSG_ROOM = 1024 + 4 + 247;
 // Writes a message into "room" and returns its length. 0: the message could not be built.
 using WSC_BUILDER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 
-// Builds a message and passes it to "send". If the message could not be built, "send" receives an empty one. False:
-// there was no memory for the buffer, and "send" was not called.
+// Builds a message and passes it to "send". Doesn't call "send" if there was no memory (STATUS_NO_RESOURCE) or the
+// message could not be built (STATUS_FAIL).
 template <class Send>
-bool build_and_send_wps_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_BUILDER build, Send send)
+Status build_and_send_wps_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_BUILDER build, Send send)
 {
     u8 *room = nullptr;
     if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) != STATUS_OK)
-        return false;
-    send(std::span<const u8>(room, build(pAd, wsc, {room, WSC_MSG_ROOM})));
+        return STATUS_NO_RESOURCE;
+    const u32 len = build(pAd, wsc, {room, WSC_MSG_ROOM});
+    if (len != 0)
+        send(std::span<const u8>(room, len));
     os_free_mem(room);
-    return true;
+    return len != 0 ? STATUS_OK : STATUS_FAIL;
 }
 
 u32 BuildMessageM1(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);

@@ -66,19 +66,18 @@ const STEP *find_step_for_message(std::span<const STEP> steps, u8 msg_type)
 // Builds a response and sends it to the peer. Returns 0, or WSC_ERR_* if nothing was sent.
 u32 send_wps_response(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
 {
-    bool is_built = false;
     const auto send = [&](std::span<const u8> message) {
-        is_built = !message.empty();
-        if (is_built && x.entry)
+        if (x.entry)
             WscSendMessage(x.pAd, x.wsc, op_code, message);
-        else if (is_built)
+        else
             WscSendUPnPMessage(x.pAd, x.wsc->EntryIfIdx, make_response_event_for_daemon(x.pAd, x.elem), message);
     };
-    if (!build_and_send_wps_message(x.pAd, x.wsc, build, send)) {
+    const Status status = build_and_send_wps_message(x.pAd, x.wsc, build, send);
+    if (status == STATUS_NO_RESOURCE) {
         LOG(LOG_CFG, LOG_ERROR, "WscData Allocate failed!\n");
         return WSC_ERR_NO_MEMORY;
     }
-    return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // mostly because the peer's public key is invalid
+    return status == STATUS_OK ? 0u : WSC_ERR_AUTHENTICATOR; // mostly because the peer's public key is invalid
 }
 
 void set_wsc_status_and_state(WSC_CTRL *wsc, u32 status, u32 state)
