@@ -84,9 +84,8 @@ void queue_eapol_for_handshake(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *wdev)
     pRxBlk->Addr2 = frame + 10;
     pRxBlk->Addr3 = frame + 16;
 
-    const s8 *heard = pRxBlk->rx_signal;
-    const s8 signal[6] = {heard[0], heard[1], heard[2], heard[3], 0, s8(wdev->channel)};
-    MlmeEnqueueForRecv(pAd, pRxBlk->wcid, signal, pRxBlk->DataSize + HEADER_LEN, frame, pAd->OpMode, wdev,
+    const auto signal = pack_rx_signal(pRxBlk->rx_signal, 0, wdev->channel);
+    MlmeEnqueueForRecv(pAd, pRxBlk->wcid, signal.data(), pRxBlk->DataSize + HEADER_LEN, frame, pAd->OpMode, wdev,
                        u8(rx_vector_rate(pRxBlk->rate_words) >> 13));
     LOG(LOG_RX, LOG_TRACE, "!!! report EAPOL DATA to MLME (len=%d) !!!\n", pRxBlk->DataSize);
 }

@@ -103,13 +103,9 @@ void handle_mgmt_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         VsmpPsIndicate(pAd, pRxBlk->Addr2, pRxBlk->wcid, (header[1] & FC1_POWER_MGMT) != 0);
 
     const s8 *heard = pRxBlk->rx_signal;
-    const s8 signal[6] = {heard[0],
-                          heard[1],
-                          heard[2],
-                          heard[3],
-                          std::min(heard[4], heard[5]),
-                          s8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency))};
-    MlmeEnqueueForRecv(pAd, pRxBlk->wcid, signal, pRxBlk->DataSize, header, OPMODE_AP, pAd->wdev_list[0],
+    const u8 channel = u8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency));
+    const auto signal = pack_rx_signal(heard, std::min(heard[4], heard[5]), channel);
+    MlmeEnqueueForRecv(pAd, pRxBlk->wcid, signal.data(), pRxBlk->DataSize, header, OPMODE_AP, pAd->wdev_list[0],
                        u8(pRxBlk->rx_rate >> 13));
 }
 

@@ -4,6 +4,8 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+#include <array>
+
 struct VSMP_ADAPTER;
 struct WDEV;
 struct MLME_QUEUE;
@@ -14,8 +16,11 @@ struct MLME_QUEUE_ELEM;
 // message may wait for up to a second.
 bool MlmeEnqueue(VSMP_ADAPTER *, u32 machine, u32 msg_type, u32 len, const void *msg, u32 priv);
 void MlmeWakeUp(VSMP_ADAPTER *);
+// Combines the RSSI of the four receive chains with the SNR (0: unknown) and the channel (0: the current channel) for
+// MlmeEnqueueForRecv().
+std::array<s8, 6> pack_rx_signal(const s8 *rssi, s8 snr, u8 channel);
 // Queues a received frame, which begins with its 802.11 header, for its state machine, and wakes the task. signal: the
-// six values of MLME_QUEUE_ELEM::RxSignal.
+// six values from pack_rx_signal().
 bool MlmeEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, const s8 *signal, u32 len, const u8 *frame, u8 op_mode, WDEV *,
                         u8 phy_mode);
 bool MlmeEnqueueForWsc(VSMP_ADAPTER *, u32 event_id, u32 sender_id, u32 machine, u32 msg_type, u32 len,

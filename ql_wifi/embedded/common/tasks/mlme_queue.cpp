@@ -178,6 +178,17 @@ static u32 get_receiver_priv_or_zero(VSMP_ADAPTER *pAd, const APCLI_ENTRY *link,
     return client ? REPT_PRIV_BASE + client->CliIdx : u32(link - pAd->ApCfg.ApCliTab);
 }
 
+// Positions of the last two values of MLME_QUEUE_ELEM::RxSignal.
+static constexpr u32 SNR_AT = 4, CHANNEL_AT = 5;
+
+std::array<s8, 6> pack_rx_signal(const s8 *rssi, s8 snr, u8 channel)
+{
+    std::array<s8, 6> signal = {rssi[0], rssi[1], rssi[2], rssi[3]};
+    signal[SNR_AT] = snr;
+    signal[CHANNEL_AT] = s8(channel);
+    return signal;
+}
+
 bool MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, const u8 *frame, u8 op_mode, WDEV *,
                         u8 phy_mode)
 {
@@ -207,12 +218,11 @@ bool MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, c
         MLME_QUEUE_ELEM *elem = enqueue_mlme_message(queue, machine, msg_type, len, frame);
         if (!elem)
             return false;
-        constexpr u32 snr_at = 4, channel_at = 5;
         elem->IsReceived = TRUE;
         elem->TimeStamp = 0; // this code can't read the chip's TSF timer
         os_move_mem(elem->RxSignal, signal, sizeof elem->RxSignal);
-        elem->Signal = u8(signal[snr_at]);
-        elem->Channel = signal[channel_at] ? u8(signal[channel_at]) : HcGetRadioChannel(pAd);
+        elem->Signal = u8(signal[SNR_AT]);
+        elem->Channel = signal[CHANNEL_AT] ? u8(signal[CHANNEL_AT]) : HcGetRadioChannel(pAd);
         elem->Wcid = wcid;
         elem->OpMode = op_mode;
         elem->RxPhyMode = phy_mode;
