@@ -16,9 +16,10 @@ struct AssocContext {
     ASSOC_REQ_INFO info;
 };
 
-inline bool is_entry_still_valid(const AssocContext &j)
+inline bool is_entry_still_valid(const AssocContext &context)
 {
-    return j.pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && os_equal_mem(j.pEntry->Addr, j.info.Addr2, ADDR_LEN);
+    return context.pEntry->EntryType == ENTRY_TYPE_STA_CLIENT &&
+           os_equal_mem(context.pEntry->Addr, context.info.Addr2, ADDR_LEN);
 }
 
 // Saves the fields that the checks of an association request overwrite. They are restored after a refusal, so that a
