@@ -48,11 +48,11 @@ struct MERGE_RULE {
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
-bool read_file_value(MERGE &m, u32 file, const char *key, u8 trim, u32 nth = 0)
+bool read_file_value(MERGE &merge, u32 file, const char *key, u8 trim, u32 nth = 0)
 {
     u16 offset = 0;
     for (u32 i = 0; i <= nth; i++)
-        if (!VSMPGetKeyParameterWithOffset(key, m.value, &offset, sizeof m.value, m.from->text[file], trim))
+        if (!VSMPGetKeyParameterWithOffset(key, merge.value, &offset, sizeof merge.value, merge.from->text[file], trim))
             return false;
     return true;
 }
@@ -63,95 +63,96 @@ bool profile_has_key(const char *key, const char *text)
     return VSMPGetKeyParameter(key, any, sizeof any, text, TRIM);
 }
 
-void begin_line(MERGE &m) { m.line[m.len = 0] = 0; }
+void begin_line(MERGE &merge) { merge.line[merge.len = 0] = 0; }
 
-void append_to_line(MERGE &m, const char *text)
+void append_to_line(MERGE &merge, const char *text)
 {
     const u32 len = u32(std::strlen(text));
-    if (len >= sizeof m.line - m.len) {
-        m.failed = true;
+    if (len >= sizeof merge.line - merge.len) {
+        merge.failed = true;
         return;
     }
-    os_move_mem(m.line + m.len, text, len + 1);
-    m.len += len;
+    os_move_mem(merge.line + merge.len, text, len + 1);
+    merge.len += len;
 }
 
-void remove_key_lines(MERGE &m, const char *key)
+void remove_key_lines(MERGE &merge, const char *key)
 {
-    while (profile_has_key(key, m.out))
-        remove_first_key_line(key, m.out);
+    while (profile_has_key(key, merge.out))
+        remove_first_key_line(key, merge.out);
 }
 
 // False: the line is so long that its end would be lost when the profile is read.
-bool fits_a_line(const MERGE &m, const char *key) { return std::strlen(key) + 1 + m.len <= PROFILE_LINE_MAX; }
+bool fits_a_line(const MERGE &merge, const char *key) { return std::strlen(key) + 1 + merge.len <= PROFILE_LINE_MAX; }
 
 // Removes all lines of the key, then appends the new line. The 5 GHz file may contain the key twice, and a remaining
 // line would be read in place of the new one.
-void write_merged_line(MERGE &m, const char *key)
+void write_merged_line(MERGE &merge, const char *key)
 {
-    remove_key_lines(m, key);
-    if (!fits_a_line(m, key) || !VSMPSetKeyParameter(key, m.line, sizeof m.line, m.out))
-        m.failed = true;
+    remove_key_lines(merge, key);
+    if (!fits_a_line(merge, key) || !VSMPSetKeyParameter(key, merge.line, sizeof merge.line, merge.out))
+        merge.failed = true;
 }
 
-void append_merged_line(MERGE &m, const char *key)
+void append_merged_line(MERGE &merge, const char *key)
 {
-    if (!fits_a_line(m, key) || !VSMPAddKeyParameter(key, m.line, sizeof m.line, m.out))
-        m.failed = true;
+    if (!fits_a_line(merge, key) || !VSMPAddKeyParameter(key, merge.line, sizeof merge.line, merge.out))
+        merge.failed = true;
 }
 
-void write_merged_value(MERGE &m, const char *key)
+void write_merged_value(MERGE &merge, const char *key)
 {
-    begin_line(m);
-    append_to_line(m, m.value);
-    write_merged_line(m, key);
+    begin_line(merge);
+    append_to_line(merge, merge.value);
+    write_merged_line(merge, key);
 }
 
 // Writes the value that was read last. If the key was not found, removes its lines from the merged text: they come from
 // the 5 GHz file, where the number in the key means another BSS or client link.
-void write_or_remove_key(MERGE &m, const char *key, bool found)
+void write_or_remove_key(MERGE &merge, const char *key, bool found)
 {
     if (found)
-        write_merged_value(m, key);
+        write_merged_value(merge, key);
     else
-        remove_key_lines(m, key);
+        remove_key_lines(merge, key);
 }
 
 // --- one value for the card ------------------------------------------------------------------------------------
 template <u32 File>
-void copy_from_file(MERGE &m, const MERGE_RULE &rule)
+void copy_from_file(MERGE &merge, const MERGE_RULE &rule)
 {
-    if (read_file_value(m, File, rule.key, KEEP_SPACES))
-        write_merged_value(m, rule.key);
+    if (read_file_value(merge, File, rule.key, KEEP_SPACES))
+        write_merged_value(merge, rule.key);
 }
 
 // Copies the value from the 2.4 GHz file if the 5 GHz file doesn't have the key.
-void copy_from_either_file(MERGE &m, const MERGE_RULE &rule)
+void copy_from_either_file(MERGE &merge, const MERGE_RULE &rule)
 {
-    if (!profile_has_key(rule.key, m.from->text[FILE_5G]))
-        copy_from_file<FILE_2G>(m, rule);
+    if (!profile_has_key(rule.key, merge.from->text[FILE_5G]))
+        copy_from_file<FILE_2G>(merge, rule);
 }
 
-void write_bss_count(MERGE &m, const MERGE_RULE &rule)
+void write_bss_count(MERGE &merge, const MERGE_RULE &rule)
 {
-    begin_line(m);
-    append_to_line(m, KEY_NAME("%d", m.from->bss_num[FILE_5G] + m.from->bss_num[FILE_2G]));
-    write_merged_line(m, rule.key);
+    begin_line(merge);
+    append_to_line(merge, KEY_NAME("%d", merge.from->bss_num[FILE_5G] + merge.from->bss_num[FILE_2G]));
+    write_merged_line(merge, rule.key);
 }
 
-void write_key_as_enabled(MERGE &m, const MERGE_RULE &rule)
+void write_key_as_enabled(MERGE &merge, const MERGE_RULE &rule)
 {
-    begin_line(m);
-    append_to_line(m, "1");
-    write_merged_line(m, rule.key);
+    begin_line(merge);
+    append_to_line(merge, "1");
+    write_merged_line(merge, rule.key);
 }
 
 // --- lists -----------------------------------------------------------------------------------------------------
 using Values = char *[MAX_MBSSID_NUM];
 
-u32 read_value_list(MERGE &m, u32 file, const char *key, u8 trim, Values &values, u32 nth = 0)
+u32 read_value_list(MERGE &merge, u32 file, const char *key, u8 trim, Values &values, u32 nth = 0)
 {
-    return read_file_value(m, file, key, trim, nth) ? std::min(split_text(m.value, ";", values), MAX_MBSSID_NUM) : 0;
+    return read_file_value(merge, file, key, trim, nth) ? std::min(split_text(merge.value, ";", values), MAX_MBSSID_NUM)
+                                                        : 0;
 }
 
 const char *value_if_key_missing(const MERGE_RULE &rule, u32 file)
@@ -170,128 +171,129 @@ const char *value_beyond_list(const MERGE_RULE &rule, const Values &values, u32 
 
 // Appends exactly "count" values from the file's list: cuts a longer list, and fills up a shorter one. This keeps the
 // values of the other file at the positions of their BSSs.
-void append_bss_value_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
+void append_bss_value_list(MERGE &merge, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
 {
     Values values;
-    const u32 num = read_value_list(m, file, rule.key, rule.trim, values, nth);
+    const u32 num = read_value_list(merge, file, rule.key, rule.trim, values, nth);
     const char *rest = num ? value_beyond_list(rule, values, num) : value_if_key_missing(rule, file);
     for (u32 i = 0; i < count; i++) {
-        if (m.len)
-            append_to_line(m, ";");
-        append_to_line(m, i < num ? values[i] : rest);
+        if (merge.len)
+            append_to_line(merge, ";");
+        append_to_line(merge, i < num ? values[i] : rest);
     }
 }
 
-bool either_file_has_key(const MERGE &m, const char *key)
+bool either_file_has_key(const MERGE &merge, const char *key)
 {
-    return profile_has_key(key, m.from->text[FILE_5G]) || profile_has_key(key, m.from->text[FILE_2G]);
+    return profile_has_key(key, merge.from->text[FILE_5G]) || profile_has_key(key, merge.from->text[FILE_2G]);
 }
 
-void write_merged_list(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
+void write_merged_list(MERGE &merge, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
 {
     // False: files without the key have different defaults, so the line must be written.
     const bool same_default_in_both_files = !rule.if_key_missing_2g;
-    if (same_default_in_both_files && !either_file_has_key(m, rule.key))
+    if (same_default_in_both_files && !either_file_has_key(merge, rule.key))
         return;
-    begin_line(m);
+    begin_line(merge);
     for (u32 file : kFiles)
-        append_bss_value_list(m, file, rule, count[file]);
+        append_bss_value_list(merge, file, rule, count[file]);
     // The reader skips spaces at the beginning. If the first value were a space, it would be lost, and each BSS would
     // get the value of the next BSS.
-    if (rule.trim == TRIM && m.line[0] == ' ')
-        m.line[0] = '0';
-    append_to_line(m, end);
-    write_merged_line(m, rule.key);
+    if (rule.trim == TRIM && merge.line[0] == ' ')
+        merge.line[0] = '0';
+    append_to_line(merge, end);
+    write_merged_line(merge, rule.key);
 }
 
-void write_value_per_bss(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, m.from->bss_num); }
-void write_value_per_band(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, {1, 1}); }
-void write_terminated_list_per_bss(MERGE &m, const MERGE_RULE &rule)
+void write_value_per_bss(MERGE &merge, const MERGE_RULE &rule) { write_merged_list(merge, rule, merge.from->bss_num); }
+void write_value_per_band(MERGE &merge, const MERGE_RULE &rule) { write_merged_list(merge, rule, {1, 1}); }
+void write_terminated_list_per_bss(MERGE &merge, const MERGE_RULE &rule)
 {
-    write_merged_list(m, rule, m.from->bss_num, ";");
+    write_merged_list(merge, rule, merge.from->bss_num, ";");
 }
 
-void write_wireless_modes(MERGE &m, const MERGE_RULE &rule)
+void write_wireless_modes(MERGE &merge, const MERGE_RULE &rule)
 {
-    const bool is_list = read_file_value(m, FILE_5G, rule.key, rule.trim) && std::strchr(m.value, ';');
-    is_list ? write_value_per_bss(m, rule) : write_terminated_list_per_bss(m, rule);
+    const bool is_list = read_file_value(merge, FILE_5G, rule.key, rule.trim) && std::strchr(merge.value, ';');
+    is_list ? write_value_per_bss(merge, rule) : write_terminated_list_per_bss(merge, rule);
 }
 
 // Writes the value for 2.4 GHz first, because these keys are read in this order. If a file has two values, the value of
 // its own band is used.
-void write_band_values_2g_first(MERGE &m, const MERGE_RULE &rule)
+void write_band_values_2g_first(MERGE &merge, const MERGE_RULE &rule)
 {
-    if (!either_file_has_key(m, rule.key))
+    if (!either_file_has_key(merge, rule.key))
         return;
-    begin_line(m);
+    begin_line(merge);
     for (u32 file : {FILE_2G, FILE_5G}) {
         Values values;
-        const u32 num = read_value_list(m, file, rule.key, rule.trim, values);
-        append_to_line(m, file == FILE_5G ? ";" : "");
-        append_to_line(m, num == 0 ? rule.filler : values[file == FILE_5G && num > 1 ? 1 : 0]);
+        const u32 num = read_value_list(merge, file, rule.key, rule.trim, values);
+        append_to_line(merge, file == FILE_5G ? ";" : "");
+        append_to_line(merge, num == 0 ? rule.filler : values[file == FILE_5G && num > 1 ? 1 : 0]);
     }
-    write_merged_line(m, rule.key);
+    write_merged_line(merge, rule.key);
 }
 
-void write_joined_values(MERGE &m, const MERGE_RULE &rule)
+void write_joined_values(MERGE &merge, const MERGE_RULE &rule)
 {
-    begin_line(m);
+    begin_line(merge);
     for (u32 file : kFiles) {
-        if (!read_file_value(m, file, rule.key, TRIM) || !m.value[0])
+        if (!read_file_value(merge, file, rule.key, TRIM) || !merge.value[0])
             continue;
-        if (m.len)
-            append_to_line(m, ";");
-        append_to_line(m, m.value);
+        if (merge.len)
+            append_to_line(merge, ";");
+        append_to_line(merge, merge.value);
     }
-    if (m.len)
-        write_merged_line(m, rule.key);
+    if (merge.len)
+        write_merged_line(merge, rule.key);
 }
 
 // The n-th line of a RADIUS key contains the n-th server of each BSS.
 constexpr u32 RADIUS_LINES = 2;
 
-void write_radius_lines(MERGE &m, const MERGE_RULE &rule)
+void write_radius_lines(MERGE &merge, const MERGE_RULE &rule)
 {
-    remove_key_lines(m, rule.key);
+    remove_key_lines(merge, rule.key);
     for (u32 nth = 0; nth < RADIUS_LINES; nth++) {
-        if (!read_file_value(m, FILE_5G, rule.key, TRIM, nth) && !read_file_value(m, FILE_2G, rule.key, TRIM, nth))
+        if (!read_file_value(merge, FILE_5G, rule.key, TRIM, nth) &&
+            !read_file_value(merge, FILE_2G, rule.key, TRIM, nth))
             return;
-        begin_line(m);
+        begin_line(merge);
         for (u32 file : kFiles)
-            append_bss_value_list(m, file, rule, m.from->bss_num[file], nth);
-        append_merged_line(m, rule.key);
+            append_bss_value_list(merge, file, rule, merge.from->bss_num[file], nth);
+        append_merged_line(merge, rule.key);
     }
 }
 
 // --- keys with the number of a BSS -----------------------------------------------------------------------------
-u32 first_bss(const MERGE &m, u32 file) { return file == FILE_5G ? 0 : m.from->bss_num[FILE_5G]; }
+u32 first_bss(const MERGE &merge, u32 file) { return file == FILE_5G ? 0 : merge.from->bss_num[FILE_5G]; }
 
-void renumber_bss_lines(MERGE &m, const MERGE_RULE &rule)
+void renumber_bss_lines(MERGE &merge, const MERGE_RULE &rule)
 {
-    for (u32 i = 0; i < m.from->bss_num[FILE_2G]; i++) {
+    for (u32 i = 0; i < merge.from->bss_num[FILE_2G]; i++) {
         const KEY_NAME key(rule.key, i + rule.first);
-        const bool found = read_file_value(m, FILE_2G, i == 0 && rule.list ? rule.list : key.text, KEEP_SPACES);
-        write_or_remove_key(m, KEY_NAME(rule.key, i + rule.first + first_bss(m, FILE_2G)), found);
+        const bool found = read_file_value(merge, FILE_2G, i == 0 && rule.list ? rule.list : key.text, KEEP_SPACES);
+        write_or_remove_key(merge, KEY_NAME(rule.key, i + rule.first + first_bss(merge, FILE_2G)), found);
     }
 }
 
-bool has_numbered_key(const MERGE &m, u32 file, const MERGE_RULE &rule)
+bool has_numbered_key(const MERGE &merge, u32 file, const MERGE_RULE &rule)
 {
-    for (u32 i = 0; i < m.from->bss_num[file]; i++)
-        if (profile_has_key(KEY_NAME(rule.key, i + rule.first), m.from->text[file]))
+    for (u32 i = 0; i < merge.from->bss_num[file]; i++)
+        if (profile_has_key(KEY_NAME(rule.key, i + rule.first), merge.from->text[file]))
             return true;
     return false;
 }
 
 // Reads the value of one BSS from a list into m.value. False: the list has no value for this BSS.
-bool read_value_of_bss(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 nth)
+bool read_value_of_bss(MERGE &merge, u32 file, const MERGE_RULE &rule, u32 bss, u32 nth)
 {
-    if (rule.may_have_semicolon && m.from->bss_num[file] == 1)
-        return bss == 0 && read_file_value(m, file, rule.list, KEEP_SPACES, nth);
+    if (rule.may_have_semicolon && merge.from->bss_num[file] == 1)
+        return bss == 0 && read_file_value(merge, file, rule.list, KEEP_SPACES, nth);
     Values values;
-    if (bss >= read_value_list(m, file, rule.list, KEEP_SPACES, values, nth))
+    if (bss >= read_value_list(merge, file, rule.list, KEEP_SPACES, values, nth))
         return false;
-    os_move_mem(m.value, values[bss], u32(std::strlen(values[bss])) + 1);
+    os_move_mem(merge.value, values[bss], u32(std::strlen(values[bss])) + 1);
     return true;
 }
 
@@ -299,36 +301,36 @@ bool read_value_of_bss(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 
 // file would also apply to BSSs of the other file. If a file has both, "wins" decides.
 enum Precedence { LINES_WIN, LIST_WINS };
 template <Precedence wins, u32 Lines = 1>
-void write_text_line_per_bss(MERGE &m, const MERGE_RULE &rule)
+void write_text_line_per_bss(MERGE &merge, const MERGE_RULE &rule)
 {
     for (u32 file : kFiles) {
-        const bool list_counts = wins == LIST_WINS || !has_numbered_key(m, file, rule);
-        if (file == FILE_5G && !(list_counts && profile_has_key(rule.list, m.from->text[file])))
+        const bool list_counts = wins == LIST_WINS || !has_numbered_key(merge, file, rule);
+        if (file == FILE_5G && !(list_counts && profile_has_key(rule.list, merge.from->text[file])))
             continue; // the merged text already contains these lines
-        for (u32 i = 0; i < m.from->bss_num[file]; i++) {
-            const KEY_NAME key(rule.key, i + rule.first), to(rule.key, i + rule.first + first_bss(m, file));
+        for (u32 i = 0; i < merge.from->bss_num[file]; i++) {
+            const KEY_NAME key(rule.key, i + rule.first), to(rule.key, i + rule.first + first_bss(merge, file));
             const auto read_text = [&](u32 nth) {
-                return (list_counts && read_value_of_bss(m, file, rule, i, nth)) ||
-                       read_file_value(m, file, key, KEEP_SPACES, nth);
+                return (list_counts && read_value_of_bss(merge, file, rule, i, nth)) ||
+                       read_file_value(merge, file, key, KEEP_SPACES, nth);
             };
             u32 lines = Lines;
             while (lines > 0 && !read_text(lines - 1))
                 lines--;
-            remove_key_lines(m, to);
+            remove_key_lines(merge, to);
             for (u32 nth = 0; nth < lines; nth++) {
-                begin_line(m);
-                append_to_line(m, read_text(nth) ? m.value : "");
-                append_merged_line(m, to);
+                begin_line(merge);
+                append_to_line(merge, read_text(nth) ? merge.value : "");
+                append_merged_line(merge, to);
             }
         }
     }
-    remove_key_lines(m, rule.list);
+    remove_key_lines(merge, rule.list);
 }
 
 // Writes the value of the 2.4 GHz file's client link, which is the second link of the merged profile.
-void write_second_link_value(MERGE &m, const MERGE_RULE &rule)
+void write_second_link_value(MERGE &merge, const MERGE_RULE &rule)
 {
-    write_or_remove_key(m, KEY_NAME(rule.key, 1), read_file_value(m, FILE_2G, rule.list, KEEP_SPACES));
+    write_or_remove_key(merge, KEY_NAME(rule.key, 1), read_file_value(merge, FILE_2G, rule.list, KEEP_SPACES));
 }
 
 // --- EDCA parameters -------------------------------------------------------------------------------------------
@@ -338,37 +340,37 @@ constexpr EdcaLists kApLists = {"APAifsn", "APCwmin", "APCwmax", "APTxop", "APAC
 constexpr EdcaLists kBssLists = {"BSSAifsn", "BSSCwmin", "BSSCwmax", "BSSTxop", "BSSACM"};
 
 // Builds one line with a field for each of the five lists. False: a list is missing or empty.
-bool build_line_from_edca_lists(MERGE &m, u32 file, const EdcaLists &keys, const char *in_front)
+bool build_line_from_edca_lists(MERGE &merge, u32 file, const EdcaLists &keys, const char *in_front)
 {
-    begin_line(m);
-    append_to_line(m, in_front);
+    begin_line(merge);
+    append_to_line(merge, in_front);
     for (u32 i = 0; i < EDCA_LIST_NUM; i++) {
-        if (!read_file_value(m, file, keys[i], KEEP_SPACES))
+        if (!read_file_value(merge, file, keys[i], KEEP_SPACES))
             return false;
-        trim_end(m.value);
-        if (!m.value[0]) // a line that lacks a field would make the driver ignore all further EDCA sets
+        trim_end(merge.value);
+        if (!merge.value[0]) // a line that lacks a field would make the driver ignore all further EDCA sets
             return false;
-        multi_profile_replace(m.value, ';', ',');
-        append_to_line(m, i ? ";" : "");
-        append_to_line(m, m.value);
+        multi_profile_replace(merge.value, ';', ',');
+        append_to_line(merge, i ? ";" : "");
+        append_to_line(merge, merge.value);
     }
     return true;
 }
 
-bool build_line_from_value(MERGE &m, u32 file, const char *key)
+bool build_line_from_value(MERGE &merge, u32 file, const char *key)
 {
-    begin_line(m);
-    if (!read_file_value(m, file, key, TRIM))
+    begin_line(merge);
+    if (!read_file_value(merge, file, key, TRIM))
         return false;
-    append_to_line(m, m.value);
+    append_to_line(merge, merge.value);
     return true;
 }
 
 // Builds the line of an EDCA set. For set 0, the lists of the file have priority over its key APEdca0.
-bool build_edca_set_line(MERGE &m, u32 file, u32 set)
+bool build_edca_set_line(MERGE &merge, u32 file, u32 set)
 {
-    return (set == 0 && build_line_from_edca_lists(m, file, kApLists, "1;")) ||
-           build_line_from_value(m, file, KEY_NAME("APEdca%d", set));
+    return (set == 0 && build_line_from_edca_lists(merge, file, kApLists, "1;")) ||
+           build_line_from_value(merge, file, KEY_NAME("APEdca%d", set));
 }
 
 constexpr u8 SET_NONE = WMM_SET_NUM; // no number was assigned to the set; a BSS with this number uses set 0
@@ -393,21 +395,21 @@ u8 lowest_free_edca_set_number(const EDCA_RENUMBERING &moves)
 
 // Assigns numbers to the EDCA sets that BSSs use. Sets of the 5 GHz file keep their numbers. Sets of the 2.4 GHz file
 // get free numbers.
-void assign_edca_set_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
+void assign_edca_set_numbers(MERGE &merge, const char *key, EDCA_RENUMBERING &moves)
 {
     for (u32 file : kFiles) {
         Values values;
-        const u32 num = read_value_list(m, file, key, KEEP_SPACES, values);
+        const u32 num = read_value_list(merge, file, key, KEEP_SPACES, values);
         for (u32 i = 0; i < num; i++)
             moves.of_bss[file][i] = u8(os_str_tol(values[i], nullptr, 10));
 
-        for (u32 i = 0; i < m.from->bss_num[file]; i++) {
+        for (u32 i = 0; i < merge.from->bss_num[file]; i++) {
             const u8 set = moves.of_bss[file][i];
             if (set >= WMM_SET_NUM || moves.to[file][set] != SET_NONE)
                 continue;
             if (file == FILE_5G)
                 assign_edca_set_number(moves, file, set, set);
-            else if (build_edca_set_line(m, file, set))
+            else if (build_edca_set_line(merge, file, set))
                 assign_edca_set_number(moves, file, set, lowest_free_edca_set_number(moves));
         }
     }
@@ -416,13 +418,13 @@ void assign_edca_set_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
 // Builds the line of each EDCA set, in the order of the new numbers, and calls act(number) for it. False: there is no
 // set.
 template <class Do>
-bool for_each_edca_set_line(MERGE &m, const EDCA_RENUMBERING &moves, Do act)
+bool for_each_edca_set_line(MERGE &merge, const EDCA_RENUMBERING &moves, Do act)
 {
     bool any = false;
     for (u32 number = 0; number < WMM_SET_NUM; number++)
         for (u32 file : kFiles)
             for (u32 set = 0; set < WMM_SET_NUM; set++) {
-                if (moves.to[file][set] != number || !build_edca_set_line(m, file, set))
+                if (moves.to[file][set] != number || !build_edca_set_line(merge, file, set))
                     continue;
                 act(number);
                 any = true;
@@ -430,66 +432,67 @@ bool for_each_edca_set_line(MERGE &m, const EDCA_RENUMBERING &moves, Do act)
     return any;
 }
 
-bool has_edca_sets(MERGE &m, const EDCA_RENUMBERING &moves)
+bool has_edca_sets(MERGE &merge, const EDCA_RENUMBERING &moves)
 {
-    return for_each_edca_set_line(m, moves, [](u32) {});
+    return for_each_edca_set_line(merge, moves, [](u32) {});
 }
 
-bool write_edca_lines(MERGE &m, const EDCA_RENUMBERING &moves)
+bool write_edca_lines(MERGE &merge, const EDCA_RENUMBERING &moves)
 {
-    return for_each_edca_set_line(m, moves, [&m](u32 number) { write_merged_line(m, KEY_NAME("APEdca%d", number)); });
+    return for_each_edca_set_line(merge, moves,
+                                  [&merge](u32 number) { write_merged_line(merge, KEY_NAME("APEdca%d", number)); });
 }
 
-void write_edca_sets(MERGE &m, const MERGE_RULE &rule)
+void write_edca_sets(MERGE &merge, const MERGE_RULE &rule)
 {
     EDCA_RENUMBERING moves = {};
     os_fill_mem(moves.to, sizeof moves.to, SET_NONE);
-    assign_edca_set_numbers(m, rule.key, moves);
+    assign_edca_set_numbers(merge, rule.key, moves);
 
     // If the 5 GHz file has no EdcaIdx line, the APEdca lines are written before the merged EdcaIdx line, otherwise
     // after it.
-    const bool sets_come_first = !profile_has_key(rule.key, m.from->text[FILE_5G]);
-    const bool any = sets_come_first ? write_edca_lines(m, moves) : has_edca_sets(m, moves);
+    const bool sets_come_first = !profile_has_key(rule.key, merge.from->text[FILE_5G]);
+    const bool any = sets_come_first ? write_edca_lines(merge, moves) : has_edca_sets(merge, moves);
     if (!any)
         return;
 
-    begin_line(m);
+    begin_line(merge);
     for (u32 file : kFiles)
-        for (u32 i = 0; i < m.from->bss_num[file]; i++) {
+        for (u32 i = 0; i < merge.from->bss_num[file]; i++) {
             const u8 set = moves.of_bss[file][i];
-            append_to_line(
-                m, KEY_NAME(m.len && !sets_come_first ? ";%d" : "%d", set < WMM_SET_NUM ? moves.to[file][set] : 0));
-            append_to_line(m, sets_come_first ? ";" : "");
+            append_to_line(merge, KEY_NAME(merge.len && !sets_come_first ? ";%d" : "%d",
+                                           set < WMM_SET_NUM ? moves.to[file][set] : 0));
+            append_to_line(merge, sets_come_first ? ";" : "");
         }
-    write_merged_line(m, rule.key);
+    write_merged_line(merge, rule.key);
     if (!sets_come_first)
-        write_edca_lines(m, moves);
+        write_edca_lines(merge, moves);
 }
 
-void write_bss_edca(MERGE &m, const MERGE_RULE &rule)
+void write_bss_edca(MERGE &merge, const MERGE_RULE &rule)
 {
     for (u32 file : kFiles)
-        for (u32 i = 0; i < m.from->bss_num[file]; i++) {
-            const KEY_NAME to(rule.key, i + first_bss(m, file));
-            if (build_line_from_value(m, file, KEY_NAME(rule.key, i)) ||
-                build_line_from_edca_lists(m, file, kBssLists, ""))
-                write_merged_line(m, to);
+        for (u32 i = 0; i < merge.from->bss_num[file]; i++) {
+            const KEY_NAME to(rule.key, i + first_bss(merge, file));
+            if (build_line_from_value(merge, file, KEY_NAME(rule.key, i)) ||
+                build_line_from_edca_lists(merge, file, kBssLists, ""))
+                write_merged_line(merge, to);
             else
-                remove_key_lines(m, to);
+                remove_key_lines(merge, to);
         }
     for (const char *list : kBssLists) // these lists would apply to every BSS
-        remove_key_lines(m, list);
+        remove_key_lines(merge, list);
 }
 
-void write_ack_policies(MERGE &m, const MERGE_RULE &rule)
+void write_ack_policies(MERGE &merge, const MERGE_RULE &rule)
 {
     for (u32 file : kFiles)
-        for (u32 i = 0; i < m.from->bss_num[file]; i++) {
-            const bool found =
-                read_file_value(m, file, rule.list, TRIM) || read_file_value(m, file, KEY_NAME(rule.key, i), TRIM);
-            write_or_remove_key(m, KEY_NAME(rule.key, i + first_bss(m, file)), found);
+        for (u32 i = 0; i < merge.from->bss_num[file]; i++) {
+            const bool found = read_file_value(merge, file, rule.list, TRIM) ||
+                               read_file_value(merge, file, KEY_NAME(rule.key, i), TRIM);
+            write_or_remove_key(merge, KEY_NAME(rule.key, i + first_bss(merge, file)), found);
         }
-    remove_key_lines(m, rule.list); // AckPolicy would override the policies of single BSSs
+    remove_key_lines(merge, rule.list); // AckPolicy would override the policies of single BSSs
 }
 
 // --- rules for single keys, in the order of the merged lines; all other keys are copied from the 5 GHz file ----
@@ -710,22 +713,22 @@ Status merge_profiles(VSMP_ADAPTER *pAd, BAND_PROFILES *from, char *out)
         if (!has_default_marker(text))
             return STATUS_FAIL;
 
-    MERGE *m;
-    if (os_alloc_mem_suspend(pAd, &m, sizeof *m) != STATUS_OK)
+    MERGE *merge;
+    if (os_alloc_mem_suspend(pAd, &merge, sizeof *merge) != STATUS_OK)
         return STATUS_FAIL;
-    os_zero_mem(m, sizeof *m);
-    m->from = from;
-    m->out = out;
+    os_zero_mem(merge, sizeof *merge);
+    merge->from = from;
+    merge->out = out;
     for (u32 file : kFiles)
         from->bss_num[file] = profile_bss_num(from->text[file]);
 
     os_zero_mem(out, PROFILE_TEXT_SIZE);
     os_move_mem(out, from->text[FILE_5G], u32(std::strlen(from->text[FILE_5G])));
     for (const MERGE_RULE &rule : kRules)
-        rule.apply(*m, rule);
+        rule.apply(*merge, rule);
 
-    const Status status = m->failed ? STATUS_FAIL : STATUS_OK;
-    os_zero_mem(m, sizeof *m); // clears keys and passphrases
-    os_free_mem(m);
+    const Status status = merge->failed ? STATUS_FAIL : STATUS_OK;
+    os_zero_mem(merge, sizeof *merge); // clears keys and passphrases
+    os_free_mem(merge);
     return status;
 }
