@@ -40,37 +40,37 @@ struct BeaconParser {
 // Returns the element that a body belongs to, with its ID and length.
 Body element_of(Body body) { return {body.data() - 2, body.size() + 2}; }
 
-void store_beacon_element(BeaconParser &beacon, Body whole)
+void store_beacon_element(BeaconParser &parser, Body whole)
 {
-    if (*beacon.elements_len + whole.size() > MAX_VIE_LEN)
+    if (*parser.elements_len + whole.size() > MAX_VIE_LEN)
         return;
-    os_move_mem(beacon.elements + *beacon.elements_len, whole.data(), u32(whole.size()));
-    *beacon.elements_len = u16(*beacon.elements_len + whole.size());
+    os_move_mem(parser.elements + *parser.elements_len, whole.data(), u32(whole.size()));
+    *parser.elements_len = u16(*parser.elements_len + whole.size());
 }
 
-ParseStatus parse_beacon_ssid(BeaconParser &b, Body body)
+ParseStatus parse_beacon_ssid(BeaconParser &parser, Body body)
 {
-    if (b.seen & SEEN_SSID)
+    if (parser.seen & SEEN_SSID)
         return ParseStatus::Element;
     if (body.size() > SSID_LEN_MAX) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_SSID (len=%d)\n", SANITY, u32(body.size()));
         return ParseStatus::End;
     }
-    os_move_mem(b.list->Ssid, body.data(), u32(body.size()));
-    b.list->SsidLen = u8(body.size());
-    b.seen |= SEEN_SSID;
+    os_move_mem(parser.list->Ssid, body.data(), u32(body.size()));
+    parser.list->SsidLen = u8(body.size());
+    parser.seen |= SEEN_SSID;
     return ParseStatus::Element;
 }
 
-ParseStatus parse_beacon_rates(BeaconParser &b, Body body)
+ParseStatus parse_beacon_rates(BeaconParser &parser, Body body)
 {
     if (body.size() > MAX_LEN_OF_SUPPORTED_RATES) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_SUPP_RATES (len=%d)\n", SANITY, u32(body.size()));
         return ParseStatus::End;
     }
-    os_move_mem(b.list->SupRate, body.data(), u32(body.size()));
-    b.list->SupRateLen = u8(body.size());
-    b.seen |= SEEN_RATES;
+    os_move_mem(parser.list->SupRate, body.data(), u32(body.size()));
+    parser.list->SupRateLen = u8(body.size());
+    parser.seen |= SEEN_RATES;
     return ParseStatus::Element;
 }
 
@@ -80,174 +80,174 @@ ParseStatus log_fh_parameter(BeaconParser &, Body)
     return ParseStatus::Element;
 }
 
-ParseStatus parse_ds_parameter(BeaconParser &b, Body body)
+ParseStatus parse_ds_parameter(BeaconParser &parser, Body body)
 {
     if (body.size() != 1) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_DS_PARM (len=%d)\n", SANITY, u32(body.size()));
         return ParseStatus::End;
     }
-    b.list->Channel = body[0];
-    b.seen |= SEEN_CHANNEL;
+    parser.list->Channel = body[0];
+    parser.seen |= SEEN_CHANNEL;
     return ParseStatus::Element;
 }
 
-ParseStatus parse_cf_parameter(BeaconParser &b, Body body)
+ParseStatus parse_cf_parameter(BeaconParser &parser, Body body)
 {
     if (body.size() != 6) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_CF_PARM\n", SANITY);
         return ParseStatus::Refuse;
     }
     const FrameView view{body};
-    b.list->CfParm = {TRUE, body[0], body[1], view.get_le16(2), view.get_le16(4)};
+    parser.list->CfParm = {TRUE, body[0], body[1], view.get_le16(2), view.get_le16(4)};
     return ParseStatus::Element;
 }
 
-ParseStatus parse_ibss_parameter(BeaconParser &b, Body body)
+ParseStatus parse_ibss_parameter(BeaconParser &parser, Body body)
 {
     if (body.size() != 2) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_IBSS_PARM\n", SANITY);
         return ParseStatus::Refuse;
     }
-    b.list->AtimWin = FrameView{body}.get_le16(0);
+    parser.list->AtimWin = FrameView{body}.get_le16(0);
     return ParseStatus::Element;
 }
 
-ParseStatus parse_bss_load(BeaconParser &b, Body body)
+ParseStatus parse_bss_load(BeaconParser &parser, Body body)
 {
     if (body.size() != 5)
         return ParseStatus::Element;
     const FrameView view{body};
-    b.list->QbssLoad = {TRUE, view.get_le16(0), body[2], view.get_le16(3)};
-    store_beacon_element(b, element_of(body));
+    parser.list->QbssLoad = {TRUE, view.get_le16(0), body[2], view.get_le16(3)};
+    store_beacon_element(parser, element_of(body));
     return ParseStatus::Element;
 }
 
 // Stores the element RM Enabled Capabilities, which shows whether the access point can report beacons.
-ParseStatus store_rm_capabilities(BeaconParser &b, Body body)
+ParseStatus store_rm_capabilities(BeaconParser &parser, Body body)
 {
-    store_beacon_element(b, element_of(body));
+    store_beacon_element(parser, element_of(body));
     return ParseStatus::Element;
 }
 
-ParseStatus parse_channel_switch(BeaconParser &b, Body body)
+ParseStatus parse_channel_switch(BeaconParser &parser, Body body)
 {
     if (body.size() == 3 && is_csa_due_soon(body[0], body[2]))
-        b.list->NewChannel = body[1];
+        parser.list->NewChannel = body[1];
     return ParseStatus::Element;
 }
 
-ParseStatus parse_erp(BeaconParser &b, Body body)
+ParseStatus parse_erp(BeaconParser &parser, Body body)
 {
     if (body.size() == 1)
-        b.list->Erp = body[0];
+        parser.list->Erp = body[0];
     return ParseStatus::Element;
 }
 
-ParseStatus parse_ht_capability(BeaconParser &b, Body body)
+ParseStatus parse_ht_capability(BeaconParser &parser, Body body)
 {
-    if (body.size() < sizeof b.list->HtCapability) {
+    if (body.size() < sizeof parser.list->HtCapability) {
         LOG(LOG_SEC, LOG_WARN, "%s() - wrong IE_HT_CAP. pEid->Len = %d\n", SANITY, u32(body.size()));
         return ParseStatus::Element;
     }
-    os_move_mem(b.list->HtCapability, body.data(), sizeof b.list->HtCapability);
-    b.list->HtCapabilityLen = sizeof b.list->HtCapability;
+    os_move_mem(parser.list->HtCapability, body.data(), sizeof parser.list->HtCapability);
+    parser.list->HtCapabilityLen = sizeof parser.list->HtCapability;
     return ParseStatus::Element;
 }
 
-ParseStatus store_rsn_element(BeaconParser &b, Body body)
+ParseStatus store_rsn_element(BeaconParser &parser, Body body)
 {
     if (body.size() >= 6 && starts_with_bytes(body.subspan(2), OUI_RSN))
-        store_beacon_element(b, element_of(body));
+        store_beacon_element(parser, element_of(body));
     return ParseStatus::Element;
 }
 
-ParseStatus parse_beacon_ext_rates(BeaconParser &b, Body body)
+ParseStatus parse_beacon_ext_rates(BeaconParser &parser, Body body)
 {
     if (body.size() > MAX_LEN_OF_SUPPORTED_RATES)
         return ParseStatus::Element;
-    os_move_mem(b.list->ExtRate, body.data(), u32(body.size()));
-    b.list->ExtRateLen = u8(body.size());
+    os_move_mem(parser.list->ExtRate, body.data(), u32(body.size()));
+    parser.list->ExtRateLen = u8(body.size());
     return ParseStatus::Element;
 }
 
-ParseStatus parse_ht_operation(BeaconParser &b, Body body)
+ParseStatus parse_ht_operation(BeaconParser &parser, Body body)
 {
-    if (body.size() < sizeof b.list->AddHtInfo) {
+    if (body.size() < sizeof parser.list->AddHtInfo) {
         LOG(LOG_SEC, LOG_WARN, "%s() - wrong IE_ADD_HT. \n", SANITY);
         return ParseStatus::Element;
     }
-    os_move_mem(b.list->AddHtInfo, body.data(), sizeof b.list->AddHtInfo);
-    b.list->AddHtInfoLen = sizeof b.list->AddHtInfo;
-    b.ht_channel = body[0];
+    os_move_mem(parser.list->AddHtInfo, body.data(), sizeof parser.list->AddHtInfo);
+    parser.list->AddHtInfoLen = sizeof parser.list->AddHtInfo;
+    parser.ht_channel = body[0];
     return ParseStatus::Element;
 }
 
-ParseStatus parse_secondary_channel(BeaconParser &b, Body body)
+ParseStatus parse_secondary_channel(BeaconParser &parser, Body body)
 {
     if (body.size() == 1)
-        b.list->NewExtChannelOffset = body[0];
+        parser.list->NewExtChannelOffset = body[0];
     else
         LOG(LOG_SEC, LOG_WARN, "%s() - wrong IE_SECONDARY_CH_OFFSET. \n", SANITY);
     return ParseStatus::Element;
 }
 
-ParseStatus parse_ext_capabilities(BeaconParser &b, Body body)
+ParseStatus parse_ext_capabilities(BeaconParser &parser, Body body)
 {
-    const u32 len = body.size() < sizeof b.list->ExtCapInfo ? u32(body.size()) : sizeof b.list->ExtCapInfo;
-    os_move_mem(b.list->ExtCapInfo, body.data(), len);
+    const u32 len = body.size() < sizeof parser.list->ExtCapInfo ? u32(body.size()) : sizeof parser.list->ExtCapInfo;
+    os_move_mem(parser.list->ExtCapInfo, body.data(), len);
     return ParseStatus::Element;
 }
 
-ParseStatus parse_ckip(BeaconParser &b, Body body)
+ParseStatus parse_ckip(BeaconParser &parser, Body body)
 {
     if (body.size() >= 28)
-        b.list->CkipFlag = body[8];
+        parser.list->CkipFlag = body[8];
     return ParseStatus::Element;
 }
 
-ParseStatus parse_cell_power_limit(BeaconParser &b, Body body)
+ParseStatus parse_cell_power_limit(BeaconParser &parser, Body body)
 {
     if (body.size() == 6 && starts_with_bytes(body, OUI_CISCO))
-        b.list->AironetCellPowerLimit = body[4];
+        parser.list->AironetCellPowerLimit = body[4];
     return ParseStatus::Element;
 }
 
-ParseStatus parse_vht_capability(BeaconParser &b, Body body)
+ParseStatus parse_vht_capability(BeaconParser &parser, Body body)
 {
-    if (body.size() == sizeof b.list->vht_cap_ie) {
-        os_move_mem(b.list->vht_cap_ie, body.data(), sizeof b.list->vht_cap_ie);
-        b.list->vht_cap_len = sizeof b.list->vht_cap_ie;
+    if (body.size() == sizeof parser.list->vht_cap_ie) {
+        os_move_mem(parser.list->vht_cap_ie, body.data(), sizeof parser.list->vht_cap_ie);
+        parser.list->vht_cap_len = sizeof parser.list->vht_cap_ie;
     }
     return ParseStatus::Element;
 }
 
-ParseStatus parse_vht_operation(BeaconParser &b, Body body)
+ParseStatus parse_vht_operation(BeaconParser &parser, Body body)
 {
-    if (body.size() == sizeof b.list->vht_op_ie) {
-        os_move_mem(b.list->vht_op_ie, body.data(), sizeof b.list->vht_op_ie);
-        b.list->vht_op_len = sizeof b.list->vht_op_ie;
+    if (body.size() == sizeof parser.list->vht_op_ie) {
+        os_move_mem(parser.list->vht_op_ie, body.data(), sizeof parser.list->vht_op_ie);
+        parser.list->vht_op_len = sizeof parser.list->vht_op_ie;
     }
     return ParseStatus::Element;
 }
 
-ParseStatus parse_channel_switch_wrapper(BeaconParser &b, Body body)
+ParseStatus parse_channel_switch_wrapper(BeaconParser &parser, Body body)
 {
     constexpr u8 wide_switch = 194;
     FrameView view{body};
     const FrameElement inner = next_element(&view);
-    if (inner.valid() && inner.id == wide_switch && inner.body.size() >= sizeof b.list->wb_info) {
-        os_move_mem(b.list->wb_info, inner.body.data(), sizeof b.list->wb_info);
-        b.list->wb_info_len = sizeof b.list->wb_info;
+    if (inner.valid() && inner.id == wide_switch && inner.body.size() >= sizeof parser.list->wb_info) {
+        os_move_mem(parser.list->wb_info, inner.body.data(), sizeof parser.list->wb_info);
+        parser.list->wb_info_len = sizeof parser.list->wb_info;
     }
     return ParseStatus::Element;
 }
 
 // Stores the operating mode that the root access point of a client link announces. Ignores other access points.
-ParseStatus store_root_ap_operating_mode(BeaconParser &b, Body body)
+ParseStatus store_root_ap_operating_mode(BeaconParser &parser, Body body)
 {
     if (body.size() != 1 || body[0] & 0x80)
         return ParseStatus::Element;
-    MAC_TABLE_ENTRY *pEntry = MacTableLookup(b.pAd, b.list->Addr2);
+    MAC_TABLE_ENTRY *pEntry = MacTableLookup(parser.pAd, parser.list->Addr2);
     if (!pEntry || pEntry->EntryType != ENTRY_TYPE_APCLI_ROOT)
         return ParseStatus::Element;
     store_operating_mode(pEntry, body[0]);
@@ -293,27 +293,27 @@ void set_default_edca_from_wmm_info(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Bod
     }
 }
 
-ParseStatus parse_vendor_element(BeaconParser &b, Body body)
+ParseStatus parse_vendor_element(BeaconParser &parser, Body body)
 {
     const Body whole = element_of(body);
-    check_vendor_ie(b.pAd, whole, &b.list->vendor_ie);
+    check_vendor_ie(parser.pAd, whole, &parser.list->vendor_ie);
     if (starts_with_bytes(body, OUI_WPA)) {
-        store_beacon_element(b, whole);
+        store_beacon_element(parser, whole);
     } else if (starts_with_bytes(body, OUI_WMM_PARM) && body.size() == 24) {
-        parse_wmm_parameters(&b.list->EdcaParm, body);
+        parse_wmm_parameters(&parser.list->EdcaParm, body);
     } else if (starts_with_bytes(body, OUI_WMM_INFO) && body.size() == 7) {
-        set_default_edca_from_wmm_info(b.pAd, &b.list->EdcaParm, body);
+        set_default_edca_from_wmm_info(parser.pAd, &parser.list->EdcaParm, body);
     } else if (starts_with_bytes(body, OUI_WPS)) {
         const Body attributes = body.subspan(4);
         if (attributes.empty()) {
-            b.wsc_ok = false;
-        } else if (b.wsc_len + attributes.size() > sizeof b.wsc) {
+            parser.wsc_ok = false;
+        } else if (parser.wsc_len + attributes.size() > sizeof parser.wsc) {
             LOG(LOG_SEC, LOG_ERROR, "%s: Error!!! Sum of All PeerWscIeLen = %d (> 512)\n", SANITY,
-                u32(b.wsc_len + attributes.size()));
-            b.wsc_ok = false;
+                u32(parser.wsc_len + attributes.size()));
+            parser.wsc_ok = false;
         } else {
-            os_move_mem(b.wsc + b.wsc_len, attributes.data(), u32(attributes.size()));
-            b.wsc_len += u32(attributes.size());
+            os_move_mem(parser.wsc + parser.wsc_len, attributes.data(), u32(attributes.size()));
+            parser.wsc_len += u32(attributes.size());
         }
     }
     return ParseStatus::Element;
@@ -348,53 +348,53 @@ constexpr struct {
     {IE_VENDOR, parse_vendor_element},
 };
 
-ParseStatus parse_beacon_element(BeaconParser &b, const FrameElement &element)
+ParseStatus parse_beacon_element(BeaconParser &parser, const FrameElement &element)
 {
     for (const auto &reader : kElementParsers)
         if (reader.id == element.id)
-            return reader.take(b, element.body);
+            return reader.take(parser, element.body);
     return ParseStatus::Element;
 }
 
-ParseStatus parse_beacon_elements(BeaconParser &b, FrameView rest)
+ParseStatus parse_beacon_elements(BeaconParser &parser, FrameView rest)
 {
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
-        const u32 sum = *b.elements_len + u32(element.whole.size());
+        const u32 sum = *parser.elements_len + u32(element.whole.size());
         if (sum >= MAX_VIE_LEN) {
             LOG(LOG_SEC, LOG_WARN, "%s() - Variable IEs out of resource [len(=%d) > MAX_VIE_LEN(=%d)]\n", SANITY, sum,
                 MAX_VIE_LEN);
             break;
         }
-        if (const ParseStatus next = parse_beacon_element(b, element); next != ParseStatus::Element)
+        if (const ParseStatus next = parse_beacon_element(parser, element); next != ParseStatus::Element)
             return next;
     }
     return ParseStatus::Element;
 }
 
 // Returns the length of the WPS attributes that fit into one element. An attribute is never cut.
-u32 wps_attributes_len_that_fits(const BeaconParser &b)
+u32 wps_attributes_len_that_fits(const BeaconParser &parser)
 {
     constexpr u32 most = 255 - sizeof OUI_WPS;
-    if (b.wsc_len <= most)
-        return b.wsc_len;
-    const FrameView view{b.wsc};
+    if (parser.wsc_len <= most)
+        return parser.wsc_len;
+    const FrameView view{parser.wsc};
     u32 len = 0;
-    for (u32 next = 0; next <= most && next <= b.wsc_len; next = len + 4 + view.get_be16(len + 2))
+    for (u32 next = 0; next <= most && next <= parser.wsc_len; next = len + 4 + view.get_be16(len + 2))
         len = next;
     return len;
 }
 
-void store_wps_element(BeaconParser &b)
+void store_wps_element(BeaconParser &parser)
 {
-    const u32 len = b.wsc_ok ? wps_attributes_len_that_fits(b) : 0;
-    if (!len || *b.elements_len + len + 6 > MAX_VIE_LEN)
+    const u32 len = parser.wsc_ok ? wps_attributes_len_that_fits(parser) : 0;
+    if (!len || *parser.elements_len + len + 6 > MAX_VIE_LEN)
         return;
-    u8 *to = b.elements + *b.elements_len;
+    u8 *to = parser.elements + *parser.elements_len;
     to[0] = IE_VENDOR;
     to[1] = u8(len + sizeof OUI_WPS);
     os_move_mem(to + 2, OUI_WPS, sizeof OUI_WPS);
-    os_move_mem(to + 6, b.wsc, len);
-    *b.elements_len = u16(*b.elements_len + len + 6);
+    os_move_mem(to + 6, parser.wsc, len);
+    *parser.elements_len = u16(*parser.elements_len + len + 6);
 }
 
 } // namespace
@@ -414,26 +414,26 @@ bool PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem,
     list->CapabilityInfo = frame.get_le16(34);
     list->BssType = list->CapabilityInfo & 1;
 
-    BeaconParser b;
-    b.pAd = pAd;
-    b.list = list;
-    b.elements = elements;
-    b.elements_len = elements_len;
-    b.seen = b.ht_channel = 0;
-    b.wsc_ok = true;
-    b.wsc_len = 0;
-    const ParseStatus end = parse_beacon_elements(b, frame.from(ELEMENTS_AT));
+    BeaconParser parser;
+    parser.pAd = pAd;
+    parser.list = list;
+    parser.elements = elements;
+    parser.elements_len = elements_len;
+    parser.seen = parser.ht_channel = 0;
+    parser.wsc_ok = true;
+    parser.wsc_len = 0;
+    const ParseStatus end = parse_beacon_elements(parser, frame.from(ELEMENTS_AT));
     if (end == ParseStatus::Refuse)
         return false;
     if (end == ParseStatus::Element) {
-        if (is_5g_channel(rx_channel) && !(b.seen & SEEN_CHANNEL)) {
-            list->Channel = b.ht_channel ? b.ht_channel : rx_channel;
-            b.seen |= SEEN_CHANNEL;
+        if (is_5g_channel(rx_channel) && !(parser.seen & SEEN_CHANNEL)) {
+            list->Channel = parser.ht_channel ? parser.ht_channel : rx_channel;
+            parser.seen |= SEEN_CHANNEL;
         }
-        store_wps_element(b);
+        store_wps_element(parser);
     }
-    if (b.seen == SEEN_ALL && b.wsc_ok)
+    if (parser.seen == SEEN_ALL && parser.wsc_ok)
         return true;
-    LOG(LOG_SEC, 5, "%s() - missing field, Sanity=0x%02x, bWscCheck=%d\n", SANITY, b.seen, b.wsc_ok);
+    LOG(LOG_SEC, 5, "%s() - missing field, Sanity=0x%02x, bWscCheck=%d\n", SANITY, parser.seen, parser.wsc_ok);
     return false;
 }
