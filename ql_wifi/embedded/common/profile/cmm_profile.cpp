@@ -54,18 +54,18 @@ Status VSMPSetProfileParameters(VSMP_ADAPTER *pAd, const char *text)
     if (!value)
         return STATUS_FAIL;
 
-    const PROFILE p{.pAd = pAd, .value = value, .text = text};
-    load_bss_and_radio_settings(p);
-    load_ap_settings(p);
+    const PROFILE profile{.pAd = pAd, .value = value, .text = text};
+    load_bss_and_radio_settings(profile);
+    load_ap_settings(profile);
     ReadSecurityParameterFromFile(pAd, value, text);
-    load_access_lists(p);
+    load_access_lists(profile);
     vsmp_read_apcli_parms_from_file(pAd, value, text);
     vsmp_read_igmp_snoop_from_file(pAd, value, text);
-    load_repeater_ht_and_vht_settings(p);
-    load_wsc_and_mcast_settings(p);
+    load_repeater_ht_and_vht_settings(profile);
+    load_wsc_and_mcast_settings(profile);
     vsmp_read_vow_parms_from_file(pAd, value, text);
     vsmp_read_red_parms_from_file(pAd, value, text);
     vsmp_read_cp_parms_from_file(pAd, value, text);
-    load_tx_queue_length(p);
+    load_tx_queue_length(profile);
     return STATUS_OK;
 }

@@ -63,18 +63,18 @@ static constexpr PROFILE_KEY kDirectLink[] = {
 // Sets U-APSD for each BSS. A single value applies to all BSSs. Client links get the value of the first BSS. In a
 // merged profile, the second link gets the value of the first 2.4 GHz BSS. The key ApCliAPSDCapable, which is read
 // later, can replace these values.
-static void load_uapsd_settings(const PROFILE &p, const PROFILE_KEY &row)
+static void load_uapsd_settings(const PROFILE &profile, const PROFILE_KEY &row)
 {
-    AP_CFG &ap = p.pAd->ApCfg;
-    const VALUE_LIST values = split_values(p.value);
+    AP_CFG &ap = profile.pAd->ApCfg;
+    const VALUE_LIST values = split_values(profile.value);
     const u32 num = values.num == 1 ? MAX_MBSSID_NUM : std::min(values.num, MAX_MBSSID_NUM);
     for (u32 i = 0; i < num; i++) {
-        const s32 capable = row.set(p.pAd, i, values.at[values.num == 1 ? 0 : i]);
+        const s32 capable = row.set(profile.pAd, i, values.at[values.num == 1 ? 0 : i]);
         LOG(LOG_CFG, row.level, row.line, i, capable);
     }
 
     for (u32 i = 0; !ap.ApCliUapsdSet && i < MAX_APCLI_NUM; i++) {
-        const u32 of_its_file = i == 1 ? multi_profile_get_pf1_num(p.pAd) : 0;
+        const u32 of_its_file = i == 1 ? multi_profile_get_pf1_num(profile.pAd) : 0;
         ap.ApCliTab[i].UapsdCapable = ap.MBSSID[of_its_file].UapsdCapable;
         LOG(LOG_CFG, LOG_ERROR, "default ApCliAPSDCapable[%d]=%d\n", i, ap.ApCliTab[i].UapsdCapable);
     }
@@ -133,21 +133,21 @@ static u8 store_channel_skip_list(std::span<u8> list, const VALUE_LIST &values, 
     return u8(num);
 }
 
-static void load_auto_channel_skip_list(const PROFILE &p, const PROFILE_KEY &)
+static void load_auto_channel_skip_list(const PROFILE &profile, const PROFILE_KEY &)
 {
-    const VALUE_LIST values = split_values(p.value);
+    const VALUE_LIST values = split_values(profile.value);
     if (values.num > AUTO_CH_SKIP_NUM)
         LOG(LOG_CFG, LOG_TRACE, "Your no. of AutoChannelSkipList( %d ) is larger than 10 (boundary)\n", values.num);
-    AP_CFG &ap = p.pAd->ApCfg;
+    AP_CFG &ap = profile.pAd->ApCfg;
     ap.AutoChannelSkipListNum =
         store_channel_skip_list(ap.AutoChannelSkipList, values, " AutoChannelSkipList[%d]= %d \n");
 }
 
-static void load_background_scan_skip_list(const PROFILE &p, const PROFILE_KEY &)
+static void load_background_scan_skip_list(const PROFILE &profile, const PROFILE_KEY &)
 {
-    BGND_SCAN_CTRL &scan = p.pAd->BgndScanCtrl;
-    scan.SkipChannelNum =
-        store_channel_skip_list(scan.SkipChannel, split_values(p.value), " Background Skip Channel list[%d]= %d \n");
+    BGND_SCAN_CTRL &scan = profile.pAd->BgndScanCtrl;
+    scan.SkipChannelNum = store_channel_skip_list(scan.SkipChannel, split_values(profile.value),
+                                                  " Background Skip Channel list[%d]= %d \n");
 }
 
 static void set_zero_wait_support(VSMP_ADAPTER *pAd, u8 on) { pAd->DfsParameter.DfsZeroWaitSupport = on; }
@@ -160,10 +160,10 @@ static s32 set_zero_wait_cac_enabled(VSMP_ADAPTER *pAd, u32, char *text)
     return value;
 }
 
-static void load_edcca_settings(const PROFILE &p, const PROFILE_KEY &)
+static void load_edcca_settings(const PROFILE &profile, const PROFILE_KEY &)
 {
-    COMMON_CONFIG &cfg = p.pAd->CommonCfg;
-    const VALUE_LIST values = split_values(p.value);
+    COMMON_CONFIG &cfg = profile.pAd->CommonCfg;
+    const VALUE_LIST values = split_values(profile.value);
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
         const u32 band = cfg.dbdc_mode && i == 0 ? 1 : 0;
         cfg.EDCCACtrl[band] = u8(parse_decimal(values.at[i]));
@@ -182,14 +182,14 @@ static s32 set_zero_wait_cac_time(VSMP_ADAPTER *pAd, u32, char *text)
     return minutes;
 }
 
-static void load_acs_check_times(const PROFILE &p, const PROFILE_KEY &)
+static void load_acs_check_times(const PROFILE &profile, const PROFILE_KEY &)
 {
     constexpr u32 hour = 3600;
-    const VALUE_LIST values = split_values(p.value);
+    const VALUE_LIST values = split_values(profile.value);
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
-        const u8 band = vsmp_band_index_get_by_order(p.pAd, i);
+        const u8 band = vsmp_band_index_get_by_order(profile.pAd, i);
         const u8 hours = u8(parse_decimal(values.at[i]));
-        p.pAd->ApCfg.ACSCheckTime[band] = hours * hour;
+        profile.pAd->ApCfg.ACSCheckTime[band] = hours * hour;
         LOG(LOG_CFG, LOG_OFF, "%s(): ACSCheckTime[%d]=%u seconds(%u hours)\n", "VSMPSetProfileParameters", band,
             hours * hour, hours);
     }
@@ -213,7 +213,7 @@ static constexpr PROFILE_KEY kChannels[] = {
 };
 
 // --- beamforming -----------------------------------------------------------------------------------------------------
-static void load_etxbf_and_mu_settings(const PROFILE &p, const PROFILE_KEY &row)
+static void load_etxbf_and_mu_settings(const PROFILE &profile, const PROFILE_KEY &row)
 {
     constexpr PROFILE_KEY mu = {"MUTxRxEnable",
                                 32,
@@ -221,8 +221,8 @@ static void load_etxbf_and_mu_settings(const PROFILE &p, const PROFILE_KEY &row)
                                 load_single_value,
                                 set_common_field<&COMMON_CONFIG::MUTxRxEnable, unchanged_value>,
                                 "MUTxRxEnable = %ld\n"};
-    load_single_value(p, row);
-    load_profile_keys(p, {&mu, 1});
+    load_single_value(profile, row);
+    load_profile_keys(profile, {&mu, 1});
 }
 
 static constexpr PROFILE_KEY kBeamforming[] = {
@@ -240,17 +240,17 @@ static constexpr PROFILE_KEY kBeamforming[] = {
 };
 
 // --- radar ----------------------------------------------------------------------------------------------------------
-static void load_80211h_setting(const PROFILE &p, const PROFILE_KEY &row)
+static void load_80211h_setting(const PROFILE &profile, const PROFILE_KEY &row)
 {
-    const VALUE_LIST values = split_values(p.value);
+    const VALUE_LIST values = split_values(profile.value);
     for (u32 i = 0; i < values.num; i++) {
         const u8 on = parse_decimal(values.at[i]) != 0;
-        p.pAd->CommonCfg.IEEE80211H = on;
+        profile.pAd->CommonCfg.IEEE80211H = on;
         if (!on) {
-            set_zero_wait_support(p.pAd, FALSE);
-            p.pAd->DfsParameter.DfsEnable = FALSE;
+            set_zero_wait_support(profile.pAd, FALSE);
+            profile.pAd->DfsParameter.DfsEnable = FALSE;
             LOG(LOG_CFG, LOG_OFF, "[%s]Disable DFS/Zero wait=%d/%d\n", "VSMPSetProfileParameters",
-                p.pAd->DfsParameter.DfsEnable, p.pAd->DfsParameter.DfsZeroWaitSupport);
+                profile.pAd->DfsParameter.DfsEnable, profile.pAd->DfsParameter.DfsZeroWaitSupport);
         }
         log_profile_value(row, on);
     }
@@ -279,22 +279,22 @@ static constexpr PROFILE_KEY kRadar[] = {
     {"RDRegion", 128, TRIM, load_single_value, set_radar_region, "RDRegion=%d\n"},
 };
 
-void load_ap_settings(const PROFILE &p)
+void load_ap_settings(const PROFILE &profile)
 {
-    load_profile_keys(p, kProtection);
-    load_band_keys(p, kThresholds);
-    load_profile_keys(p, kBursts);
-    load_wmm_flags_and_edca_defaults(p);
-    load_edca_sets_and_ack_policies(p);
-    load_profile_keys(p, kDirectLink);
-    load_shared_edca_lists(p);
-    load_bss_edca(p);
-    load_shared_ack_policy(p);
-    load_profile_keys(p, kSwitches);
-    load_profile_keys(p, kChannels);
-    if (p.pAd->chipCap.txbf_support)
-        load_profile_keys(p, kBeamforming);
-    load_profile_keys(p, kRadar);
+    load_profile_keys(profile, kProtection);
+    load_band_keys(profile, kThresholds);
+    load_profile_keys(profile, kBursts);
+    load_wmm_flags_and_edca_defaults(profile);
+    load_edca_sets_and_ack_policies(profile);
+    load_profile_keys(profile, kDirectLink);
+    load_shared_edca_lists(profile);
+    load_bss_edca(profile);
+    load_shared_ack_policy(profile);
+    load_profile_keys(profile, kSwitches);
+    load_profile_keys(profile, kChannels);
+    if (profile.pAd->chipCap.txbf_support)
+        load_profile_keys(profile, kBeamforming);
+    load_profile_keys(profile, kRadar);
 }
 
 // --- access lists ---------------------------------------------------------------------------------------------------
@@ -318,19 +318,19 @@ static void fill_access_list(ACCESS_CONTROL_LIST &list, char *value)
     }
 }
 
-void load_access_lists(const PROFILE &p)
+void load_access_lists(const PROFILE &profile)
 {
     for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
-        ACCESS_CONTROL_LIST &list = p.pAd->ApCfg.MBSSID[i].AccessControlList;
+        ACCESS_CONTROL_LIST &list = profile.pAd->ApCfg.MBSSID[i].AccessControlList;
         os_zero_mem(&list, sizeof list);
 
         const KEY_NAME policy("AccessPolicy%d", i), addresses("AccessControlList%d", i);
-        if (read_profile_value(p, policy, 10, TRIM)) {
-            list.Policy = u32(one_two_or_zero(parse_decimal(p.value)));
+        if (read_profile_value(profile, policy, 10, TRIM)) {
+            list.Policy = u32(one_two_or_zero(parse_decimal(profile.value)));
             LOG(LOG_CFG, LOG_TRACE, "%s=%ld\n", policy.text, list.Policy);
         }
-        if (read_profile_value(p, addresses, PROFILE_VALUE_SIZE, TRIM)) {
-            fill_access_list(list, p.value);
+        if (read_profile_value(profile, addresses, PROFILE_VALUE_SIZE, TRIM)) {
+            fill_access_list(list, profile.value);
             LOG(LOG_CFG, LOG_TRACE, "%s=Get %ld Mac Address\n", addresses.text, list.Num);
         }
     }

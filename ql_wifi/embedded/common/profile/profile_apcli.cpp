@@ -145,14 +145,14 @@ static constexpr PROFILE_KEY kPmf[] = {
 
 void vsmp_read_apcli_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    const PROFILE p{.pAd = pAd, .value = value, .text = text};
+    const PROFILE profile{.pAd = pAd, .value = value, .text = text};
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         PMF_CONFIG &pmf = link.wdev.SecConfig.PmfCfg;
         pmf.Desired_MFPC = pmf.Desired_MFPR = pmf.Desired_PMFSHA256 = FALSE;
     }
-    load_profile_keys(p, kTargets);
+    load_profile_keys(profile, kTargets);
     match_link_modes_to_bss(pAd);
-    load_profile_keys(p, kLinks);
+    load_profile_keys(profile, kLinks);
     pAd->ApCfg.ApCliNum = pAd->CommonCfg.dbdc_mode ? 2 : 1;
-    load_profile_keys(p, kPmf);
+    load_profile_keys(profile, kPmf);
 }

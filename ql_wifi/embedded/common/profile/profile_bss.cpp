@@ -19,15 +19,15 @@ static s32 set_bss_num(VSMP_ADAPTER *pAd, u32, char *text)
     return num;
 }
 
-static void load_mac_addresses(const PROFILE &p)
+static void load_mac_addresses(const PROFILE &profile)
 {
     constexpr u32 size = 25;
-    VSMP_ADAPTER *pAd = p.pAd;
+    VSMP_ADAPTER *pAd = profile.pAd;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
-        if (!read_profile_value(p, i ? KEY_NAME("MacAddress%d", i).text : "MacAddress", size, TRIM))
+        if (!read_profile_value(profile, i ? KEY_NAME("MacAddress%d", i).text : "MacAddress", size, TRIM))
             continue;
-        trim_end(p.value);
-        if (!VS_CfgSetMacAddress(pAd, p.value, i))
+        trim_end(profile.value);
+        if (!VS_CfgSetMacAddress(pAd, profile.value, i))
             continue;
         const u8 *addr = i ? pAd->MbssAddress[i] : pAd->CurrentAddress;
         if (i)
@@ -83,41 +83,41 @@ static void set_ssid(MBSS_ENTRY &bss, const char *text)
     bss.SsidLen = u8(len);
 }
 
-static bool load_numbered_ssids(const PROFILE &p)
+static bool load_numbered_ssids(const PROFILE &profile)
 {
     bool any = false;
-    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_profile_value(p, KEY_NAME("SSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
+    for (u32 i = 0; i < profile.pAd->ApCfg.BssidNum; i++) {
+        if (!read_profile_value(profile, KEY_NAME("SSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
             continue;
         any = true;
-        MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
-        p.value[std::strcspn(p.value, ";")] = 0;
-        set_ssid(bss, p.value);
+        MBSS_ENTRY &bss = profile.pAd->ApCfg.MBSSID[i];
+        profile.value[std::strcspn(profile.value, ";")] = 0;
+        set_ssid(bss, profile.value);
         LOG(LOG_CFG, LOG_OFF, "SSID[%d]=%s, EdcaIdx=%d\n", i, bss.Ssid, bss.wdev.EdcaIdx);
     }
     return any;
 }
 
-static void load_ssid_list(const PROFILE &p)
+static void load_ssid_list(const PROFILE &profile)
 {
-    if (!read_profile_value(p, "SSID", 256, KEEP_SPACES))
+    if (!read_profile_value(profile, "SSID", 256, KEEP_SPACES))
         return;
-    AP_CFG &ap = p.pAd->ApCfg;
-    const int num = delimitcnt(p.value, ";") + 1;
+    AP_CFG &ap = profile.pAd->ApCfg;
+    const int num = delimitcnt(profile.value, ";") + 1;
     if (num != ap.BssidNum)
         LOG(LOG_CFG, LOG_ERROR, "Your no. of SSIDs( = %d) does not match your BssidNum( = %d)!\n", num, ap.BssidNum);
 
     if (ap.BssidNum < 2) {
-        const std::size_t len = std::strlen(p.value);
+        const std::size_t len = std::strlen(profile.value);
         if (len > SSID_LEN_MAX)
-            LOG(LOG_CFG, LOG_ERROR, "\"%s\" is too long for a name\n", p.value);
+            LOG(LOG_CFG, LOG_ERROR, "\"%s\" is too long for a name\n", profile.value);
         if (len == 0 || len > SSID_LEN_MAX)
             return;
-        set_ssid(ap.MBSSID[0], p.value);
+        set_ssid(ap.MBSSID[0], profile.value);
         LOG(LOG_CFG, LOG_TRACE, "SSID=%s\n", ap.MBSSID[0].Ssid);
         return;
     }
-    const VALUE_LIST names = split_values(p.value);
+    const VALUE_LIST names = split_values(profile.value);
     for (u32 i = 0; i < std::min<u32>(names.num, ap.BssidNum); i++) {
         set_ssid(ap.MBSSID[i], names.at[i]);
         LOG(LOG_CFG, LOG_TRACE, "SSID[%d]=%s\n", i, ap.MBSSID[i].Ssid);
@@ -154,14 +154,14 @@ static s32 store_bss_channel(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 // Sets the channel of each BSS. A BSS without a value in the list gets the first value.
-static void load_bss_channels(const PROFILE &p, const PROFILE_KEY &row)
+static void load_bss_channels(const PROFILE &profile, const PROFILE_KEY &row)
 {
-    p.pAd->ApCfg.AutoChannelMask = 0;
-    if (!read_profile_value(p, row.key, row.size, row.trim))
+    profile.pAd->ApCfg.AutoChannelMask = 0;
+    if (!read_profile_value(profile, row.key, row.size, row.trim))
         return;
-    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++)
-        store_bss_channel(p.pAd, i, p.value);
-    load_value_per_bss(p, row);
+    for (u32 i = 0; i < profile.pAd->ApCfg.BssidNum; i++)
+        store_bss_channel(profile.pAd, i, profile.value);
+    load_value_per_bss(profile, row);
 }
 
 static s32 set_traffic_band(VSMP_ADAPTER *pAd, u32, char *text)
@@ -194,18 +194,19 @@ static void limit_modes_to_channel_band(WDEV &wdev)
         wdev.PhyMode = modes;
 }
 
-static void load_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
+static void load_wireless_modes(const PROFILE &profile, const PROFILE_KEY &row)
 {
-    load_value_per_bss(p, row);
+    load_value_per_bss(profile, row);
 
-    AP_CFG &ap = p.pAd->ApCfg;
-    for (MBSS_ENTRY &bss : bss_list(p.pAd)) {
+    AP_CFG &ap = profile.pAd->ApCfg;
+    for (MBSS_ENTRY &bss : bss_list(profile.pAd)) {
         if (bss.wdev.PhyMode == 0)
             bss.wdev.PhyMode = ap.MBSSID[0].wdev.PhyMode;
-        wmode_valid_and_correct(p.pAd, &bss.wdev.PhyMode);
+        wmode_valid_and_correct(profile.pAd, &bss.wdev.PhyMode);
     }
-    if (p.pAd->CommonCfg.dbdc_mode) // each band has its own radio, so a BSS keeps only the modes of its channel's band
-        for (MBSS_ENTRY &bss : bss_list(p.pAd))
+    if (profile.pAd->CommonCfg
+            .dbdc_mode) // each band has its own radio, so a BSS keeps only the modes of its channel's band
+        for (MBSS_ENTRY &bss : bss_list(profile.pAd))
             limit_modes_to_channel_band(bss.wdev);
     LOG(LOG_CFG, LOG_TRACE, "PhyMode=%d\n", ap.MBSSID[ap.BssidNum - 1].wdev.PhyMode);
 }
@@ -267,18 +268,18 @@ static constexpr POWER_KEY kPowerKeys[] = {
      "\33[34m[BFBACKOFFenable] BAND0: %d \n\33[0m"},
 };
 
-static void load_tx_power_settings(const PROFILE &p)
+static void load_tx_power_settings(const PROFILE &profile)
 {
-    const u32 bands = p.pAd->CommonCfg.dbdc_mode ? 2 : 1;
+    const u32 bands = profile.pAd->CommonCfg.dbdc_mode ? 2 : 1;
     for (const POWER_KEY &row : kPowerKeys) {
-        if (!read_profile_value(p, row.key, row.size, TRIM))
+        if (!read_profile_value(profile, row.key, row.size, TRIM))
             continue;
-        const VALUE_LIST values = split_values(p.value);
+        const VALUE_LIST values = split_values(profile.value);
         s32 stored[HDEV_BAND_NUM] = {};
         for (u32 i = 0; i < std::min(values.num, bands); i++) {
             const u32 band = bands - 1 - i;
             stored[band] = parse_decimal(values.at[i]);
-            row.set(p.pAd, band, stored[band]);
+            row.set(profile.pAd, band, stored[band]);
         }
         LOG(LOG_CFG, LOG_OFF, bands == 2 ? row.both_bands : row.one_band, stored[0], stored[1]);
     }
@@ -315,14 +316,14 @@ static constexpr PROFILE_KEY kCalibration[] = {
      "CalCacheApply = %d \n", LOG_OFF},
 };
 
-void load_bss_and_radio_settings(const PROFILE &p)
+void load_bss_and_radio_settings(const PROFILE &profile)
 {
-    load_profile_keys(p, kBssNum);
-    load_mac_addresses(p);
-    load_profile_keys(p, kRegion);
-    if (!load_numbered_ssids(p))
-        load_ssid_list(p);
-    load_profile_keys(p, kRadio);
-    load_tx_power_settings(p);
-    load_profile_keys(p, kCalibration);
+    load_profile_keys(profile, kBssNum);
+    load_mac_addresses(profile);
+    load_profile_keys(profile, kRegion);
+    if (!load_numbered_ssids(profile))
+        load_ssid_list(profile);
+    load_profile_keys(profile, kRadio);
+    load_tx_power_settings(profile);
+    load_profile_keys(profile, kCalibration);
 }

@@ -26,22 +26,22 @@ static void set_default_edca_sets(VSMP_ADAPTER *pAd)
         set_default_sta_edca_param(&slot.config.ht.edca);
 }
 
-void load_wmm_flags_and_edca_defaults(const PROFILE &p)
+void load_wmm_flags_and_edca_defaults(const PROFILE &profile)
 {
-    if (!read_profile_value(p, "WmmCapable", 32, TRIM))
+    if (!read_profile_value(profile, "WmmCapable", 32, TRIM))
         return;
-    const VALUE_LIST values = split_values(p.value);
+    const VALUE_LIST values = split_values(profile.value);
     // true: WMM is on for this BSS or an earlier one, so a BSS without WMM no longer clears the shared set's bValid
     bool any = false;
     if (values.num)
-        set_default_edca_sets(p.pAd);
-    for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
-        MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
+        set_default_edca_sets(profile.pAd);
+    for (u32 i = 0; i < std::min<u32>(values.num, profile.pAd->ApCfg.BssidNum); i++) {
+        MBSS_ENTRY &bss = profile.pAd->ApCfg.MBSSID[i];
         const bool on = parse_decimal(values.at[i]) != 0;
         bss.wdev.bWmmCapable = bss.bWmmCapableSaved = on;
         any |= on;
         if (on || !any)
-            set_edca_valid(p.pAd, i, on);
+            set_edca_valid(profile.pAd, i, on);
         LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) WmmCapable=%d\n", i, on);
     }
 }
@@ -87,19 +87,19 @@ static void set_edca_lists(EDCA_SET &set, const VALUE_LIST &fields, u32 first, c
 
 // Reads the key APEdca<idx>. False: the line is malformed. The caller then skips the remaining sets and the keys
 // APAckPolicy<n>.
-static bool load_edca_set(const PROFILE &p, u32 idx)
+static bool load_edca_set(const PROFILE &profile, u32 idx)
 {
     const KEY_NAME key("APEdca%d", idx);
     LOG(LOG_CFG, LOG_OFF, "%s\n", key.text);
-    if (!read_profile_value(p, key, 128, TRIM))
+    if (!read_profile_value(profile, key, 128, TRIM))
         return true;
 
-    const VALUE_LIST fields = split_values(p.value);
+    const VALUE_LIST fields = split_values(profile.value);
     if (fields.num != 1 + std::size(kLists)) {
         LOG(LOG_CFG, LOG_ERROR, "Input parameter incorrect\n");
         return false;
     }
-    EDCA_SET &set = p.pAd->CommonCfg.APEdcaParm[idx];
+    EDCA_SET &set = profile.pAd->CommonCfg.APEdcaParm[idx];
     set.bValid = u8(parse_decimal(fields.at[0]));
     LOG(LOG_CFG, LOG_OFF, "Valid=%d\n", set.bValid);
     set_edca_lists(set, fields, 1, &EDCA_LIST::ap_line);
@@ -116,52 +116,53 @@ static u32 parse_ack_policies(char *value, u8 (&policy)[WMM_QUE_NUM])
     return num;
 }
 
-static void load_bss_ack_policies(const PROFILE &p)
+static void load_bss_ack_policies(const PROFILE &profile)
 {
-    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_profile_value(p, KEY_NAME("APAckPolicy%d", i), 128, TRIM))
+    for (u32 i = 0; i < profile.pAd->ApCfg.BssidNum; i++) {
+        if (!read_profile_value(profile, KEY_NAME("APAckPolicy%d", i), 128, TRIM))
             continue;
         u8 policy[WMM_QUE_NUM] = {};
-        parse_ack_policies(p.value, policy);
-        wlan_config_set_ack_policy(&p.pAd->ApCfg.MBSSID[i].wdev, policy);
+        parse_ack_policies(profile.value, policy);
+        wlan_config_set_ack_policy(&profile.pAd->ApCfg.MBSSID[i].wdev, policy);
     }
 }
 
-void load_shared_ack_policy(const PROFILE &p)
+void load_shared_ack_policy(const PROFILE &profile)
 {
-    if (!read_profile_value(p, "AckPolicy", 32, TRIM))
+    if (!read_profile_value(profile, "AckPolicy", 32, TRIM))
         return;
-    u8(&policy)[WMM_QUE_NUM] = p.pAd->CommonCfg.AckPolicy;
-    const u32 num = parse_ack_policies(p.value, policy);
+    u8(&policy)[WMM_QUE_NUM] = profile.pAd->CommonCfg.AckPolicy;
+    const u32 num = parse_ack_policies(profile.value, policy);
     for (u32 ac = 0; ac < num; ac++)
         LOG(LOG_CFG, LOG_TRACE, "AckPolicy[%d]=%d\n", ac, policy[ac]);
-    wlan_config_set_ack_policy_all(&p.pAd->wpf_ctrl, policy);
+    wlan_config_set_ack_policy_all(&profile.pAd->wpf_ctrl, policy);
 }
 
 // --- EDCA sets, and the keys that override them ------------------------------------------------------------------
-void load_edca_sets_and_ack_policies(const PROFILE &p)
+void load_edca_sets_and_ack_policies(const PROFILE &profile)
 {
     for (u32 idx = 0; idx < WMM_SET_NUM; idx++)
-        if (!load_edca_set(p, idx))
+        if (!load_edca_set(profile, idx))
             return;
-    load_bss_ack_policies(p);
+    load_bss_ack_policies(profile);
 }
 
-void load_shared_edca_lists(const PROFILE &p)
+void load_shared_edca_lists(const PROFILE &profile)
 {
     for (const EDCA_LIST &list : kLists)
-        if (read_profile_value(p, list.ap_key, 32, TRIM))
-            set_edca_list(p.pAd->CommonCfg.APEdcaParm[0], list, split_values(p.value), list.ap_line, LOG_TRACE);
+        if (read_profile_value(profile, list.ap_key, 32, TRIM))
+            set_edca_list(profile.pAd->CommonCfg.APEdcaParm[0], list, split_values(profile.value), list.ap_line,
+                          LOG_TRACE);
 }
 
-static void load_bss_edca_lists(const PROFILE &p)
+static void load_bss_edca_lists(const PROFILE &profile)
 {
     for (const EDCA_LIST &list : kLists) {
-        if (!read_profile_value(p, list.bss_key, 32, TRIM))
+        if (!read_profile_value(profile, list.bss_key, 32, TRIM))
             continue;
-        const VALUE_LIST values = split_values(p.value);
-        for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-            EDCA_SET *set = wlan_config_get_ht_edca(&p.pAd->ApCfg.MBSSID[i].wdev);
+        const VALUE_LIST values = split_values(profile.value);
+        for (u32 i = 0; i < profile.pAd->ApCfg.BssidNum; i++) {
+            EDCA_SET *set = wlan_config_get_ht_edca(&profile.pAd->ApCfg.MBSSID[i].wdev);
             if (!set)
                 continue;
             LOG(LOG_CFG, LOG_TRACE, "BSS[%d]:\n", i);
@@ -170,18 +171,18 @@ static void load_bss_edca_lists(const PROFILE &p)
     }
 }
 
-void load_bss_edca(const PROFILE &p)
+void load_bss_edca(const PROFILE &profile)
 {
-    load_bss_edca_lists(p);
-    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_profile_value(p, KEY_NAME("BSSEdca%d", i), 128, TRIM))
+    load_bss_edca_lists(profile);
+    for (u32 i = 0; i < profile.pAd->ApCfg.BssidNum; i++) {
+        if (!read_profile_value(profile, KEY_NAME("BSSEdca%d", i), 128, TRIM))
             continue;
-        EDCA_SET *set = wlan_config_get_ht_edca(&p.pAd->ApCfg.MBSSID[i].wdev);
+        EDCA_SET *set = wlan_config_get_ht_edca(&profile.pAd->ApCfg.MBSSID[i].wdev);
         if (!set) {
             LOG(LOG_CFG, LOG_ERROR, "BSS[%d]: Invalid pBssEdca\n", i);
             return;
         }
-        const VALUE_LIST fields = split_values(p.value);
+        const VALUE_LIST fields = split_values(profile.value);
         if (fields.num != std::size(kLists)) {
             LOG(LOG_CFG, LOG_ERROR, "Input parameter incorrect\n");
             return;

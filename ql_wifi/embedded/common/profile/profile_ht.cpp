@@ -141,18 +141,18 @@ static void set_mcast_bw(TX_RATE_WORD &rate, bool wide) { rate.BW = wide ? BW_40
 
 // Sets the channel width of the whole card and of its multicast frames from the first value. Then each value sets the
 // width of its BSS.
-static void load_ht_bandwidths(const PROFILE &p, const PROFILE_KEY &row)
+static void load_ht_bandwidths(const PROFILE &profile, const PROFILE_KEY &row)
 {
-    const VALUE_LIST values = split_values(p.value);
+    const VALUE_LIST values = split_values(profile.value);
     if (values.num == 0)
         return;
     const bool wide = parse_decimal(values.at[0]) == 1;
-    wlan_config_set_ht_bw_all(&p.pAd->wpf_ctrl, wide ? HT_BW_40M : HT_BW_20M);
-    set_mcast_bw(p.pAd->CommonCfg.McastTransmit2G, wide);
-    set_mcast_bw(p.pAd->CommonCfg.McastTransmit5G, wide);
+    wlan_config_set_ht_bw_all(&profile.pAd->wpf_ctrl, wide ? HT_BW_40M : HT_BW_20M);
+    set_mcast_bw(profile.pAd->CommonCfg.McastTransmit2G, wide);
+    set_mcast_bw(profile.pAd->CommonCfg.McastTransmit5G, wide);
     log_profile_value(row, wide);
     for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++)
-        row.set(p.pAd, i, values.at[i]);
+        row.set(profile.pAd, i, values.at[i]);
 }
 
 static s32 set_secondary_channel_offset(VSMP_ADAPTER *pAd, u32 idx, char *text)
@@ -163,12 +163,12 @@ static s32 set_secondary_channel_offset(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return above;
 }
 
-static void load_secondary_channel_offsets(const PROFILE &p, const PROFILE_KEY &row)
+static void load_secondary_channel_offsets(const PROFILE &profile, const PROFILE_KEY &row)
 {
-    load_value_per_bss_slot(p, row);
-    for (MBSS_ENTRY &bss : bss_list(p.pAd))
+    load_value_per_bss_slot(profile, row);
+    for (MBSS_ENTRY &bss : bss_list(profile.pAd))
         if (wlan_config_get_ext_cha(&bss.wdev) == EXT_CHA_UNASSIGNED)
-            wlan_config_set_ext_cha(&bss.wdev, wlan_config_get_ext_cha(&p.pAd->ApCfg.MBSSID[0].wdev));
+            wlan_config_set_ext_cha(&bss.wdev, wlan_config_get_ext_cha(&profile.pAd->ApCfg.MBSSID[0].wdev));
 }
 
 static s32 set_bss_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
@@ -267,9 +267,9 @@ void set_obss_scan_params(COMMON_CONFIG *to, const VALUE_LIST &values, const cha
     LOG(LOG_CFG, LOG_TRACE, "OBSSScanParam for Dot11BssWidthChanTranDelay=%ld\n", cfg.Dot11BssWidthChanTranDelay);
 }
 
-static void load_obss_scan_params(const PROFILE &p, const PROFILE_KEY &)
+static void load_obss_scan_params(const PROFILE &profile, const PROFILE_KEY &)
 {
-    set_obss_scan_params(&p.pAd->CommonCfg, split_values(p.value),
+    set_obss_scan_params(&profile.pAd->CommonCfg, split_values(profile.value),
                          "Wrong OBSSScanParamtetrs format in dat file!!!!! Use default value.\n");
 }
 
@@ -342,12 +342,12 @@ static constexpr PROFILE_KEY kVht[] = {
     {"G_BAND_256QAM", 25, TRIM, load_single_value, set_2g_256qam, "VHT: G_BAND_256QAM = %ld\n"},
 };
 
-void load_repeater_ht_and_vht_settings(const PROFILE &p)
+void load_repeater_ht_and_vht_settings(const PROFILE &profile)
 {
-    load_profile_keys(p, kRepeater);
-    load_band_keys(p, kHtBands);
-    load_profile_keys(p, kBlockAck);
-    load_profile_keys(p, kInterfaces);
-    load_profile_keys(p, kCoexistence);
-    load_profile_keys(p, kVht);
+    load_profile_keys(profile, kRepeater);
+    load_band_keys(profile, kHtBands);
+    load_profile_keys(profile, kBlockAck);
+    load_profile_keys(profile, kInterfaces);
+    load_profile_keys(profile, kCoexistence);
+    load_profile_keys(profile, kVht);
 }

@@ -4,31 +4,31 @@
 
 #include <algorithm>
 
-bool read_profile_value(const PROFILE &p, const char *key, u32 size, u8 trim)
+bool read_profile_value(const PROFILE &profile, const char *key, u32 size, u8 trim)
 {
-    return VSMPGetKeyParameter(key, p.value, size, p.text, trim);
+    return VSMPGetKeyParameter(key, profile.value, size, profile.text, trim);
 }
 
-bool read_nonempty_value(const PROFILE &p, const char *key, u32 size)
+bool read_nonempty_value(const PROFILE &profile, const char *key, u32 size)
 {
-    if (!read_profile_value(p, key, size, TRIM))
+    if (!read_profile_value(profile, key, size, TRIM))
         return false;
-    trim_end(p.value); // removes the carriage return, which alone is not a value
-    return p.value[0];
+    trim_end(profile.value); // removes the carriage return, which alone is not a value
+    return profile.value[0];
 }
 
 // Returns the buffer size for a value. A list in a merged profile contains the values for BSSs of two files, so the
 // usual limit could cut off the last ones.
-static u32 value_size_limit(const PROFILE &p, const PROFILE_KEY &row)
+static u32 value_size_limit(const PROFILE &profile, const PROFILE_KEY &row)
 {
-    return is_multi_profile_enable(p.pAd) ? PROFILE_VALUE_SIZE : row.size;
+    return is_multi_profile_enable(profile.pAd) ? PROFILE_VALUE_SIZE : row.size;
 }
 
-void load_profile_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
+void load_profile_keys(const PROFILE &profile, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_profile_value(p, row.key, value_size_limit(p, row), row.trim))
-            row.read(p, row);
+        if (read_profile_value(profile, row.key, value_size_limit(profile, row), row.trim))
+            row.read(profile, row);
 }
 
 void log_profile_value(const PROFILE_KEY &row, s32 value)
@@ -39,7 +39,10 @@ void log_profile_value(const PROFILE_KEY &row, s32 value)
         LOG(LOG_CFG, row.level, row.line, value);
 }
 
-void load_single_value(const PROFILE &p, const PROFILE_KEY &row) { log_profile_value(row, row.set(p.pAd, 0, p.value)); }
+void load_single_value(const PROFILE &profile, const PROFILE_KEY &row)
+{
+    log_profile_value(row, row.set(profile.pAd, 0, profile.value));
+}
 
 VALUE_LIST split_values(char *text, const char *set)
 {
@@ -48,30 +51,39 @@ VALUE_LIST split_values(char *text, const char *set)
     return list;
 }
 
-static void store_each_value(const PROFILE &p, const PROFILE_KEY &row, u32 most)
+static void store_each_value(const PROFILE &profile, const PROFILE_KEY &row, u32 most)
 {
-    const VALUE_LIST values = split_values(p.value);
+    const VALUE_LIST values = split_values(profile.value);
     for (u32 i = 0; i < std::min(values.num, most); i++) {
-        const s32 stored = row.set(p.pAd, i, values.at[i]);
+        const s32 stored = row.set(profile.pAd, i, values.at[i]);
         if (row.line)
             LOG(LOG_CFG, row.level, row.line, i, stored);
     }
 }
 
-void load_value_per_bss(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, p.pAd->ApCfg.BssidNum); }
-void load_value_per_bss_slot(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_MBSSID_NUM); }
-void load_value_per_link(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_APCLI_NUM); }
+void load_value_per_bss(const PROFILE &profile, const PROFILE_KEY &row)
+{
+    store_each_value(profile, row, profile.pAd->ApCfg.BssidNum);
+}
+void load_value_per_bss_slot(const PROFILE &profile, const PROFILE_KEY &row)
+{
+    store_each_value(profile, row, MAX_MBSSID_NUM);
+}
+void load_value_per_link(const PROFILE &profile, const PROFILE_KEY &row)
+{
+    store_each_value(profile, row, MAX_APCLI_NUM);
+}
 
-static void load_band_key(const PROFILE &p, const BAND_KEY &row)
+static void load_band_key(const PROFILE &profile, const BAND_KEY &row)
 {
     constexpr u32 size = 128;
-    if (!read_profile_value(p, row.key, size, KEEP_SPACES))
+    if (!read_profile_value(profile, row.key, size, KEEP_SPACES))
         return;
-    const VALUE_LIST values = split_values(p.value);
+    const VALUE_LIST values = split_values(profile.value);
     for (u32 position = 0; position < std::min(values.num, row.most); position++) {
         const s32 value = row.filter(parse_decimal(values.at[position]));
-        for (MBSS_ENTRY &bss : bss_list(p.pAd))
-            if (vsmp_band_wmode_match_by_order(p.pAd, bss.wdev.PhyMode, position))
+        for (MBSS_ENTRY &bss : bss_list(profile.pAd))
+            if (vsmp_band_wmode_match_by_order(profile.pAd, bss.wdev.PhyMode, position))
                 row.set(&bss.wdev, value);
         if (row.names)
             LOG(LOG_CFG, row.level, row.line, row.names[row.second_name(value)]);
@@ -80,8 +92,8 @@ static void load_band_key(const PROFILE &p, const BAND_KEY &row)
     }
 }
 
-void load_band_keys(const PROFILE &p, std::span<const BAND_KEY> rows)
+void load_band_keys(const PROFILE &profile, std::span<const BAND_KEY> rows)
 {
     for (const BAND_KEY &row : rows)
-        load_band_key(p, row);
+        load_band_key(profile, row);
 }

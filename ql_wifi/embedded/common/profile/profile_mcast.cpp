@@ -39,13 +39,14 @@ static void set_mcast_mode(TX_RATE_WORD &rate, bool is_5g, u8 mode)
     }
 }
 
-static void load_mcast_phy_modes(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
+static void load_mcast_phy_modes(const PROFILE &profile, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
 {
-    const VALUE_LIST values = read_profile_value(p, "McastPhyMode", 32, TRIM) ? split_values(p.value) : VALUE_LIST{};
+    const VALUE_LIST values =
+        read_profile_value(profile, "McastPhyMode", 32, TRIM) ? split_values(profile.value) : VALUE_LIST{};
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
         const s32 mode = parse_decimal(values.at[i]);
         log_args<log_line>(LOG_ANY, LOG_OFF, "%s: Mcast frame, i=%d,  Mode=%d!\n", "VSMPSetProfileParameters", i, mode);
-        rates[i]->BW = wlan_config_get_configured_ht_bw(&p.pAd->ApCfg.MBSSID[0].wdev) & 3;
+        rates[i]->BW = wlan_config_get_configured_ht_bw(&profile.pAd->ApCfg.MBSSID[0].wdev) & 3;
         set_mcast_mode(*rates[i], i == 1, u8(mode));
     }
     if (values.num == 0)
@@ -75,13 +76,13 @@ static bool is_mcs_valid_for_mode(const TX_RATE_WORD &rate, bool is_5g, u8 mcs)
     return true;
 }
 
-static void load_mcast_mcs(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
+static void load_mcast_mcs(const PROFILE &profile, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
 {
-    if (!read_profile_value(p, "McastMcs", 32, TRIM)) {
+    if (!read_profile_value(profile, "McastMcs", 32, TRIM)) {
         rates[0]->MCS = rates[1]->MCS = 0;
         return;
     }
-    const VALUE_LIST values = split_values(p.value);
+    const VALUE_LIST values = split_values(profile.value);
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
         const s32 mcs = parse_decimal(values.at[i]);
         log_args<log_line>(LOG_ANY, LOG_OFF, "%s: Mcast frame, i=%d,  MCS=%d!\n", "VSMPSetProfileParameters", i, mcs);
@@ -90,9 +91,9 @@ static void load_mcast_mcs(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_B
     }
 }
 
-void load_mcast_rates(const PROFILE &p)
+void load_mcast_rates(const PROFILE &profile)
 {
-    TX_RATE_WORD *const rates[] = {&p.pAd->CommonCfg.McastTransmit2G, &p.pAd->CommonCfg.McastTransmit5G};
-    load_mcast_phy_modes(p, rates);
-    load_mcast_mcs(p, rates);
+    TX_RATE_WORD *const rates[] = {&profile.pAd->CommonCfg.McastTransmit2G, &profile.pAd->CommonCfg.McastTransmit5G};
+    load_mcast_phy_modes(profile, rates);
+    load_mcast_mcs(profile, rates);
 }

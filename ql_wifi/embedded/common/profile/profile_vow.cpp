@@ -128,52 +128,52 @@ static constexpr PROFILE_KEY kFairRoundRobin[] = {
 };
 
 // Like load_profile_keys(), but ignores keys with an empty value.
-static void load_nonempty_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
+static void load_nonempty_keys(const PROFILE &profile, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_nonempty_value(p, row.key, row.size))
-            row.read(p, row);
+        if (read_nonempty_value(profile, row.key, row.size))
+            row.read(profile, row);
 }
 
 // --- weights of single stations (WATF) -------------------------------------------------------------------------------
-static void load_watf_quantum(const PROFILE &p, u32 level)
+static void load_watf_quantum(const PROFILE &profile, u32 level)
 {
-    VOW_FEATURE_CFG &cfg = p.pAd->vow_cfg;
+    VOW_FEATURE_CFG &cfg = profile.pAd->vow_cfg;
     const KEY_NAME quantum("VOW_WATF_Q_LV%d", level);
-    if (read_nonempty_value(p, quantum, PROFILE_VALUE_SIZE)) {
-        cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(up_to<0xFF>(parse_decimal(p.value)));
+    if (read_nonempty_value(profile, quantum, PROFILE_VALUE_SIZE)) {
+        cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(up_to<0xFF>(parse_decimal(profile.value)));
         LOG(LOG_CFG, LOG_OFF, "%s --> %d\n", quantum.text, cfg.vow_watf_q_lv[level]);
     } else {
         cfg.vow_watf_q_lv[level] = u8(4 * (level + 1));
     }
 }
 
-static void load_watf_stations(const PROFILE &p, u32 level)
+static void load_watf_stations(const PROFILE &profile, u32 level)
 {
-    if (!read_profile_value(p, KEY_NAME("VOW_WATF_MAC_LV%d", level), PROFILE_VALUE_SIZE, TRIM))
+    if (!read_profile_value(profile, KEY_NAME("VOW_WATF_MAC_LV%d", level), PROFILE_VALUE_SIZE, TRIM))
         return;
-    for (char *token = rstrtok(p.value, ","); token; token = rstrtok(nullptr, ",")) {
+    for (char *token = rstrtok(profile.value, ","); token; token = rstrtok(nullptr, ",")) {
         char entry[2 + MAC_TEXT_LEN + 1] = {char('0' + level), '-'};
         trim_end(token);
         token = skip_blanks(token);
         if (std::strlen(token) != MAC_TEXT_LEN)
             continue;
         os_move_mem(entry + 2, token, MAC_TEXT_LEN);
-        set_vow_watf_add_entry(p.pAd, entry);
+        set_vow_watf_add_entry(profile.pAd, entry);
         LOG(LOG_CFG, LOG_OFF, "%d-%s", level, token);
     }
 }
 
 void vsmp_read_vow_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    const PROFILE p{.pAd = pAd, .value = value, .text = text};
+    const PROFILE profile{.pAd = pAd, .value = value, .text = text};
     LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
-    load_nonempty_keys(p, kAirtime);
+    load_nonempty_keys(profile, kAirtime);
     for (u32 level = 0; pAd->vow_cfg.vow_watf_en && level < VOW_WATF_LEVEL_NUM; level++)
-        load_watf_quantum(p, level);
+        load_watf_quantum(profile, level);
     for (u32 level = 0; pAd->vow_cfg.vow_watf_en && level < VOW_WATF_LEVEL_NUM; level++)
-        load_watf_stations(p, level);
-    load_nonempty_keys(p, kFairRoundRobin);
+        load_watf_stations(profile, level);
+    load_nonempty_keys(profile, kFairRoundRobin);
 }
 
 // --- random early drop and CP support -------------------------------------------------------------------------------

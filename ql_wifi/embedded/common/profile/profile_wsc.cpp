@@ -9,16 +9,16 @@
 #include <cstring>
 
 // --- WPS settings of each BSS ----------------------------------------------------------------------------------------
-static void load_wsc_default_ssids(const PROFILE &p)
+static void load_wsc_default_ssids(const PROFILE &profile)
 {
-    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_profile_value(p, KEY_NAME("WscDefaultSSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
+    for (u32 i = 0; i < profile.pAd->ApCfg.BssidNum; i++) {
+        if (!read_profile_value(profile, KEY_NAME("WscDefaultSSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
             continue;
-        NDIS_802_11_SSID &ssid = p.pAd->ApCfg.MBSSID[i].WscControl.WscDefaultSSID;
+        NDIS_802_11_SSID &ssid = profile.pAd->ApCfg.MBSSID[i].WscControl.WscDefaultSSID;
         os_zero_mem(&ssid, sizeof ssid);
-        ssid.SsidLength = u32(std::strlen(p.value));
-        os_move_mem(ssid.Ssid, p.value, ssid.SsidLength);
-        LOG(LOG_CFG, LOG_TRACE, "WscDefaultSSID[%d]=%s\n", i, p.value);
+        ssid.SsidLength = u32(std::strlen(profile.value));
+        os_move_mem(ssid.Ssid, profile.value, ssid.SsidLength);
+        LOG(LOG_CFG, LOG_TRACE, "WscDefaultSSID[%d]=%s\n", i, profile.value);
     }
 }
 
@@ -50,11 +50,11 @@ static s32 set_wsc_security_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return stored;
 }
 
-static void load_wsc_security_modes(const PROFILE &p, const PROFILE_KEY &row)
+static void load_wsc_security_modes(const PROFILE &profile, const PROFILE_KEY &row)
 {
-    for (MBSS_ENTRY &bss : bss_list(p.pAd))
+    for (MBSS_ENTRY &bss : bss_list(profile.pAd))
         bss.WscControl.WscSecurityMode = 3;
-    load_value_per_bss(p, row);
+    load_value_per_bss(profile, row);
 }
 
 // Sets a flag of all BSSs: on, unless the value begins with "0".
@@ -67,28 +67,28 @@ static s32 set_wsc_field_of_all_bss(VSMP_ADAPTER *pAd, u32, char *text)
     return on;
 }
 
-static void load_wsc_uuid_strings(const PROFILE &p)
+static void load_wsc_uuid_strings(const PROFILE &profile)
 {
-    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_profile_value(p, KEY_NAME("WSC_UUID_Str%d", i + 1), 40, KEEP_SPACES))
+    for (u32 i = 0; i < profile.pAd->ApCfg.BssidNum; i++) {
+        if (!read_profile_value(profile, KEY_NAME("WSC_UUID_Str%d", i + 1), 40, KEEP_SPACES))
             continue;
-        char(&uuid)[39] = p.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_Str;
+        char(&uuid)[39] = profile.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_Str;
         os_zero_mem(uuid, sizeof uuid);
-        os_move_mem(uuid, p.value, std::min(u32(std::strlen(p.value)), u32(sizeof uuid) - 1));
+        os_move_mem(uuid, profile.value, std::min(u32(std::strlen(profile.value)), u32(sizeof uuid) - 1));
         LOG(LOG_CFG, LOG_TRACE, "UUID_Str[%d]=%s\n", i, uuid);
     }
 }
 
-static void load_wsc_uuids(const PROFILE &p)
+static void load_wsc_uuids(const PROFILE &profile)
 {
     constexpr u32 digits = 32;
-    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_profile_value(p, KEY_NAME("WSC_UUID_E%d", i + 1), 40, KEEP_SPACES))
+    for (u32 i = 0; i < profile.pAd->ApCfg.BssidNum; i++) {
+        if (!read_profile_value(profile, KEY_NAME("WSC_UUID_E%d", i + 1), 40, KEEP_SPACES))
             continue;
-        if (!starts_with_hex_digits(p.value, digits))
+        if (!starts_with_hex_digits(profile.value, digits))
             continue; // not a UUID: ignored, and the driver generates one later
-        u8(&uuid)[16] = p.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_E;
-        AtoH(p.value, uuid, sizeof uuid);
+        u8(&uuid)[16] = profile.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_E;
+        AtoH(profile.value, uuid, sizeof uuid);
         LOG(LOG_CFG, LOG_TRACE, "Wsc_Uuid_E[%d]", i);
         hex_dump("", uuid, sizeof uuid);
     }
@@ -192,22 +192,22 @@ static constexpr PROFILE_KEY kPins[] = {
     {"IcapMode", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
 };
 
-void load_wsc_and_mcast_settings(const PROFILE &p)
+void load_wsc_and_mcast_settings(const PROFILE &profile)
 {
-    load_wsc_default_ssids(p);
-    load_profile_keys(p, kModes);
-    load_wsc_uuid_strings(p);
-    load_wsc_uuids(p);
-    load_profile_keys(p, kTrigger);
-    load_mcast_rates(p);
-    vsmp_read_wsc_user_parms_from_file(p.pAd, p.value, p.text);
-    load_profile_keys(p, kPins);
+    load_wsc_default_ssids(profile);
+    load_profile_keys(profile, kModes);
+    load_wsc_uuid_strings(profile);
+    load_wsc_uuids(profile);
+    load_profile_keys(profile, kTrigger);
+    load_mcast_rates(profile);
+    vsmp_read_wsc_user_parms_from_file(profile.pAd, profile.value, profile.text);
+    load_profile_keys(profile, kPins);
 }
 
-void load_tx_queue_length(const PROFILE &p)
+void load_tx_queue_length(const PROFILE &profile)
 {
-    if (!read_nonempty_value(p, "NET_TXQ_LEN", 128))
+    if (!read_nonempty_value(profile, "NET_TXQ_LEN", 128))
         return;
-    p.pAd->CommonCfg.NetTxqLen = u16(parse_decimal(p.value));
-    LOG(LOG_CFG, LOG_TRACE, "TX queue len --> %u\n", p.pAd->CommonCfg.NetTxqLen);
+    profile.pAd->CommonCfg.NetTxqLen = u16(parse_decimal(profile.value));
+    LOG(LOG_CFG, LOG_TRACE, "TX queue len --> %u\n", profile.pAd->CommonCfg.NetTxqLen);
 }
