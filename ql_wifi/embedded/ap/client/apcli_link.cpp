@@ -43,122 +43,122 @@ struct JoinContext {
 };
 
 // --- security ----------------------------------------------------------------------------------------------------
-void copy_wep_keys(const JoinContext &j)
+void copy_wep_keys(const JoinContext &context)
 {
-    SEC_CONFIG &sec = j.root->SecConfig, &own = j.wdev->SecConfig;
+    SEC_CONFIG &sec = context.root->SecConfig, &own = context.wdev->SecConfig;
     os_move_mem(sec.WepKey, own.WepKey, sizeof sec.WepKey);
     own.GroupKeyId = sec.DefaultKeyId = own.DefaultKeyId;
 }
 
-void prepare_wpa_handshake(const JoinContext &j)
+void prepare_wpa_handshake(const JoinContext &context)
 {
-    SEC_CONFIG &sec = j.root->SecConfig;
-    const SEC_CONFIG &own = j.wdev->SecConfig;
-    if (j.who.client) { // copies the link's PMK, since deriving it takes 16,384 hashes
-        os_move_mem(sec.PMK, j.pAd->MacTab.Content[j.who.link->RootWcid].SecConfig.PMK, sizeof sec.PMK);
+    SEC_CONFIG &sec = context.root->SecConfig;
+    const SEC_CONFIG &own = context.wdev->SecConfig;
+    if (context.who.client) { // copies the link's PMK, since deriving it takes 16,384 hashes
+        os_move_mem(sec.PMK, context.pAd->MacTab.Content[context.who.link->RootWcid].SecConfig.PMK, sizeof sec.PMK);
     } else if (!(sec.AuthMode & AKM_KIND_PSK) ||
-               !SetWPAPSKKey(j.pAd, own.PSK, u32(std::strlen(own.PSK)), reinterpret_cast<const u8 *>(j.aux->Ssid),
-                             j.aux->SsidLen, sec.PMK)) {
+               !SetWPAPSKKey(context.pAd, own.PSK, u32(std::strlen(own.PSK)),
+                             reinterpret_cast<const u8 *>(context.aux->Ssid), context.aux->SsidLen, sec.PMK)) {
         os_random_bytes(sec.PMK, sizeof sec.PMK); // without a passphrase, a random key makes every handshake fail
         if (sec.AuthMode & AKM_KIND_PSK)
-            LOG(LOG_CLIENT, LOG_ERROR, "%s: (apcli%d) has no passphrase\n", "ApCliLinkUp", j.who.link->ifIndex);
+            LOG(LOG_CLIENT, LOG_ERROR, "%s: (apcli%d) has no passphrase\n", "ApCliLinkUp", context.who.link->ifIndex);
     }
     SEC_HANDSHAKE &state = sec.Handshake;
-    os_move_mem(state.AAddr, j.aux->Bssid, ADDR_LEN);
-    os_move_mem(state.SAddr, j.who.own_addr(), ADDR_LEN);
+    os_move_mem(state.AAddr, context.aux->Bssid, ADDR_LEN);
+    os_move_mem(state.SAddr, context.who.own_addr(), ADDR_LEN);
     os_zero_mem(state.ReplayCounter, sizeof state.ReplayCounter);
     if (sec.AuthMode & AKM_KIND_WPA)
         state.WpaState = WPA_STATE_PMK_READY;
 }
 
-void set_root_ap_security_and_sst(const JoinContext &j)
+void set_root_ap_security_and_sst(const JoinContext &context)
 {
-    SEC_CONFIG &sec = j.root->SecConfig;
+    SEC_CONFIG &sec = context.root->SecConfig;
     // From now on, MFPC and MFPR contain the root access point's capabilities.
-    sec.PmfCfg.MFPC = (j.aux->RsnCap & RSN_CAP_MFPC) != 0;
-    sec.PmfCfg.MFPR = (j.aux->RsnCap & RSN_CAP_MFPR) != 0;
+    sec.PmfCfg.MFPC = (context.aux->RsnCap & RSN_CAP_MFPC) != 0;
+    sec.PmfCfg.MFPR = (context.aux->RsnCap & RSN_CAP_MFPR) != 0;
     if (sec.PairwiseCipher & CIPHER_WEP)
-        copy_wep_keys(j);
+        copy_wep_keys(context);
     else
-        prepare_wpa_handshake(j);
-    sec.GroupKeyId = j.wdev->SecConfig.GroupKeyId;
+        prepare_wpa_handshake(context);
+    sec.GroupKeyId = context.wdev->SecConfig.GroupKeyId;
     LOG(LOG_CLIENT, LOG_TRACE, "%s: (apcli%d) connect AKM(0x%x)=%s, PairwiseCipher(0x%x)=%s, GroupCipher(0x%x)=%s\n",
-        "ApCliLinkUp", j.who.link->ifIndex, sec.AuthMode, GetAuthModeStr(sec.AuthMode), sec.PairwiseCipher,
+        "ApCliLinkUp", context.who.link->ifIndex, sec.AuthMode, GetAuthModeStr(sec.AuthMode), sec.PairwiseCipher,
         GetEncryModeStr(sec.PairwiseCipher), sec.GroupCipher, GetEncryModeStr(sec.GroupCipher));
     LOG(LOG_CLIENT, LOG_TRACE, "%s(): PairwiseKeyId=%d, GroupKeyId=%d\n", "ApCliLinkUp", sec.DefaultKeyId,
         sec.GroupKeyId);
-    j.root->Sst = SST_ASSOC;
+    context.root->Sst = SST_ASSOC;
 }
 
 // Disconnects the link or repeater client if the firmware has refused an entry or a key for this connection, which
 // would then receive nothing. A link joins again.
-void disconnect_if_refused(const JoinContext &j, Status answer)
+void disconnect_if_refused(const JoinContext &context, Status answer)
 {
     if (answer != STATUS_OK)
-        request_link_or_client_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+        request_link_or_client_disconnect(context.pAd, context.who.Priv, APCLI_DISCONNECT_SUB_NONE);
 }
 
-void install_wep_keys_and_open_port(const JoinContext &j)
+void install_wep_keys_and_open_port(const JoinContext &context)
 {
-    const SEC_CONFIG &sec = j.root->SecConfig;
+    const SEC_CONFIG &sec = context.root->SecConfig;
     const auto install = [&](u32 operation, u32 direction, u32 cipher, u8 wcid, u8 key_id) {
         const SEC_WEP_KEY &key = sec.WepKey[key_id & 3];
         SEC_KEY_REQUEST request{.Operation = operation,
                                 .Direction = direction,
                                 .Cipher = cipher,
                                 .Wcid = wcid,
-                                .BssIndex = u8(j.pAd->ApCfg.BssidNum + j.who.link->ifIndex),
+                                .BssIndex = u8(context.pAd->ApCfg.BssidNum + context.who.link->ifIndex),
                                 .KeyIdx = key_id};
         os_move_mem(request.Key, key.Key, sizeof request.Key);
         request.KeyLen = key.KeyLen;
-        os_move_mem(request.PeerAddr, j.root->Addr, ADDR_LEN);
-        disconnect_if_refused(j, HW_ADDREMOVE_KEYTABLE(j.pAd, &request));
+        os_move_mem(request.PeerAddr, context.root->Addr, ADDR_LEN);
+        disconnect_if_refused(context, HW_ADDREMOVE_KEYTABLE(context.pAd, &request));
     };
-    if (!j.who.client)
-        install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
+    if (!context.who.client)
+        install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, context.wdev->bss_info_argument.BcMcWlanIdx,
                 sec.GroupKeyId);
-    install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, j.root->wcid, sec.DefaultKeyId);
+    install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, context.root->wcid, sec.DefaultKeyId);
     // Opens the port last: without the keys, data would be sent unencrypted.
-    open_port_when_chip_has_key(j.pAd, j.root);
+    open_port_when_chip_has_key(context.pAd, context.root);
 }
 
 // --- the network, its power limit, and the port ------------------------------------------------------------------
-void store_network_and_apply_power_limit(const JoinContext &j)
+void store_network_and_apply_power_limit(const JoinContext &context)
 {
-    APCLI_ENTRY &link = *j.who.link;
-    if (link.SsidLen != j.aux->SsidLen || !os_equal_mem(link.Ssid, j.aux->Ssid, link.SsidLen))
+    APCLI_ENTRY &link = *context.who.link;
+    if (link.SsidLen != context.aux->SsidLen || !os_equal_mem(link.Ssid, context.aux->Ssid, link.SsidLen))
         link.SharesRootNetwork = FALSE;
-    os_move_mem(j.wdev->bssid, j.aux->Bssid, ADDR_LEN);
+    os_move_mem(context.wdev->bssid, context.aux->Bssid, ADDR_LEN);
     os_zero_mem(link.Ssid, sizeof link.Ssid);
-    os_move_mem(link.Ssid, j.aux->Ssid, j.aux->SsidLen);
-    link.SsidLen = j.aux->SsidLen;
+    os_move_mem(link.Ssid, context.aux->Ssid, context.aux->SsidLen);
+    link.SsidLen = context.aux->SsidLen;
     link.CsaChannel = 0;
-    apply_root_ap_power_limit(j.pAd, link, j.aux->CellPowerLimit);
+    apply_root_ap_power_limit(context.pAd, link, context.aux->CellPowerLimit);
 }
 
-void mark_repeater_client_entry(const JoinContext &j)
+void mark_repeater_client_entry(const JoinContext &context)
 {
-    const REPT_CLI_ENTRY &client = *j.who.client;
-    MAC_TABLE_ENTRY *root = j.root;
+    const REPT_CLI_ENTRY &client = *context.who.client;
+    MAC_TABLE_ENTRY *root = context.root;
     root->IsReptCli = TRUE;
     root->Activity = 0;
     os_move_mem(root->ProxyAddr, client.FakeMac, ADDR_LEN);
     root->ReptCliOnWire = client.bEth;
-    root->ReptCliIsBridge = client.bEth && os_equal_mem(client.RealMac, j.pAd->BridgeAddr, ADDR_LEN);
+    root->ReptCliIsBridge = client.bEth && os_equal_mem(client.RealMac, context.pAd->BridgeAddr, ADDR_LEN);
 }
 
-void set_port_state_and_record_link_up(const JoinContext &j)
+void set_port_state_and_record_link_up(const JoinContext &context)
 {
-    APCLI_ENTRY &link = *j.who.link;
+    APCLI_ENTRY &link = *context.who.link;
     // During WPS the root access point is not authenticated yet. The port stays closed, and lets only WPS messages
     // pass.
-    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !j.aux->ForWps;
+    const bool open = !(context.root->SecConfig.AuthMode & AKM_KIND_WPA) && !context.aux->ForWps;
     // With WEP, install_wep_keys_and_open_port() opens the port later: until then, data would be sent unencrypted.
-    const bool awaits_key = j.root->SecConfig.PairwiseCipher & CIPHER_WEP;
-    j.tr->PortSecured = open && !awaits_key ? PORT_SECURED : PORT_NOT_SECURED;
-    if (j.who.client) {
+    const bool awaits_key = context.root->SecConfig.PairwiseCipher & CIPHER_WEP;
+    context.tr->PortSecured = open && !awaits_key ? PORT_SECURED : PORT_NOT_SECURED;
+    if (context.who.client) {
         if (open)
-            j.who.client->ConnectState = REPT_CONNECTED;
+            context.who.client->ConnectState = REPT_CONNECTED;
         return;
     }
     VSMP_GetCurrentSystemTime(&link.LinkUpTime);
@@ -170,130 +170,131 @@ void set_port_state_and_record_link_up(const JoinContext &j)
 }
 
 // --- capabilities that the link and the access point share -------------------------------------------------------
-void set_root_ap_rates(const JoinContext &j)
+void set_root_ap_rates(const JoinContext &context)
 {
     u8 rates[12], highest = 0;
-    MAC_TABLE_ENTRY *root = j.root;
-    root->RateLen = SupportRate(j.aux->SupRate, j.aux->SupRateLen, j.aux->ExtRate, j.aux->ExtRateLen, rates, &highest);
-    root->MaxSupportedRate = std::min(index_of_supported_rate(highest), j.wdev->MaxTxRate);
-    MacTableSetEntryPhyCfg(j.pAd, root);
-    root->CapabilityInfo = j.aux->CapabilityInfo;
-    MacTableSetEntryVnCap(j.pAd, root, &j.aux->VendorCap);
+    MAC_TABLE_ENTRY *root = context.root;
+    root->RateLen = SupportRate(context.aux->SupRate, context.aux->SupRateLen, context.aux->ExtRate,
+                                context.aux->ExtRateLen, rates, &highest);
+    root->MaxSupportedRate = std::min(index_of_supported_rate(highest), context.wdev->MaxTxRate);
+    MacTableSetEntryPhyCfg(context.pAd, root);
+    root->CapabilityInfo = context.aux->CapabilityInfo;
+    MacTableSetEntryVnCap(context.pAd, root, &context.aux->VendorCap);
 }
 
-void set_root_ap_vht(const JoinContext &j)
+void set_root_ap_vht(const JoinContext &context)
 {
-    const auto &cap = reinterpret_cast<const VHT_CAPABILITY &>(j.aux->VhtCap);
-    const auto &op = reinterpret_cast<const VHT_OPERATION &>(j.aux->VhtOp);
-    MAC_TABLE_ENTRY *root = j.root;
-    vht_mode_adjust(j.pAd, root, &cap, &op);
-    dot11_vht_mcs_to_internal_mcs(j.pAd, j.wdev, &cap, &root->MaxHTPhyMode);
-    set_vht_cap(j.pAd, root, &cap);
+    const auto &cap = reinterpret_cast<const VHT_CAPABILITY &>(context.aux->VhtCap);
+    const auto &op = reinterpret_cast<const VHT_OPERATION &>(context.aux->VhtOp);
+    MAC_TABLE_ENTRY *root = context.root;
+    vht_mode_adjust(context.pAd, root, &cap, &op);
+    dot11_vht_mcs_to_internal_mcs(context.pAd, context.wdev, &cap, &root->MaxHTPhyMode);
+    set_vht_cap(context.pAd, root, &cap);
     root->VhtCapInfo = cap.Info;
     root->VhtRxMcsMap = cap.RxMcsMap;
     root->VhtTxMcsMap = cap.TxMcsMap;
-    assoc_vht_info_debugshow(j.pAd, root, &cap, &op);
+    assoc_vht_info_debugshow(context.pAd, root, &cap, &op);
 }
 
-void set_root_ap_ht(const JoinContext &j)
+void set_root_ap_ht(const JoinContext &context)
 {
-    const auto &cap = reinterpret_cast<const HT_CAPABILITY &>(j.aux->HtCap);
-    MAC_TABLE_ENTRY *root = j.root;
-    ht_mode_adjust(j.pAd, root, {}, &cap, &j.wdev->DesiredHtPhy);
-    root->MaxHTPhyMode.MCS = get_ht_max_mcs(j.pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
-    os_move_mem(root->HtMcsSet, j.aux->PeerMcsSet, sizeof root->HtMcsSet);
-    const u8 wanted = usable_fixed_mcs(j.pAd, j.wdev, root).mcs;
+    const auto &cap = reinterpret_cast<const HT_CAPABILITY &>(context.aux->HtCap);
+    MAC_TABLE_ENTRY *root = context.root;
+    ht_mode_adjust(context.pAd, root, {}, &cap, &context.wdev->DesiredHtPhy);
+    root->MaxHTPhyMode.MCS = get_ht_max_mcs(context.pAd, context.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
+    os_move_mem(root->HtMcsSet, context.aux->PeerMcsSet, sizeof root->HtMcsSet);
+    const u8 wanted = usable_fixed_mcs(context.pAd, context.wdev, root).mcs;
     if (wanted != MCS_AUTO) {
-        LOG(LOG_CLIENT, LOG_TRACE, "IF-apcli%d : Desired MCS = %d\n", j.who.link->ifIndex, wanted);
+        LOG(LOG_CLIENT, LOG_TRACE, "IF-apcli%d : Desired MCS = %d\n", context.who.link->ifIndex, wanted);
         root->MaxHTPhyMode.MCS = wanted & 0x3F;
-        set_ht_fixed_mcs(j.pAd, root, wanted, wanted);
+        set_ht_fixed_mcs(context.pAd, root, wanted, wanted);
     }
-    set_sta_ht_cap(j.pAd, root, &cap);
+    set_sta_ht_cap(context.pAd, root, &cap);
     root->HtCapInfo = cap.Info;
     root->HtTxBfCap = cap.TxBFCap;
-    assoc_ht_info_debugshow(j.pAd, root, j.aux->HtCapLen, &cap);
+    assoc_ht_info_debugshow(context.pAd, root, context.aux->HtCapLen, &cap);
 }
 
 // Sets the link's channel width. Not called for repeater clients, which use the width of their link.
-void set_link_width(const JoinContext &j)
+void set_link_width(const JoinContext &context)
 {
-    const u8 bw = u8(j.root->MaxHTPhyMode.BW);
+    const u8 bw = u8(context.root->MaxHTPhyMode.BW);
     if (bw >= BW_80)
-        wlan_operate_set_vht_bw(j.wdev, bw == BW_160 ? VHT_BW_160M : VHT_BW_80M);
-    wlan_operate_set_ht_bw(j.wdev, bw >= BW_40 ? HT_BW_40M : HT_BW_20M);
+        wlan_operate_set_vht_bw(context.wdev, bw == BW_160 ? VHT_BW_160M : VHT_BW_80M);
+    wlan_operate_set_ht_bw(context.wdev, bw >= BW_40 ? HT_BW_40M : HT_BW_20M);
 }
 
-void set_root_ap_capabilities(const JoinContext &j)
+void set_root_ap_capabilities(const JoinContext &context)
 {
-    MAC_TABLE_ENTRY *root = j.root;
-    set_root_ap_rates(j);
-    if (j.aux->HtCapLen)
-        set_root_ap_ht(j);
+    MAC_TABLE_ENTRY *root = context.root;
+    set_root_ap_rates(context);
+    if (context.aux->HtCapLen)
+        set_root_ap_ht(context);
     else
         LOG(LOG_CLIENT, LOG_TRACE, "ApCliLinkUp - MaxSupRate=%d Mbps\n",
             RateIdToMbps[std::min<u8>(root->MaxSupportedRate, RATE_IDX_NUM - 1)]);
-    if (j.aux->HtCapLen && j.aux->VhtCapLen && j.aux->VhtOpLen && j.wdev->PhyMode & WMODE_AC)
-        set_root_ap_vht(j);
-    if (!j.who.client)
-        set_link_width(j);
+    if (context.aux->HtCapLen && context.aux->VhtCapLen && context.aux->VhtOpLen && context.wdev->PhyMode & WMODE_AC)
+        set_root_ap_vht(context);
+    if (!context.who.client)
+        set_link_width(context);
     root->HTPhyMode = root->MaxHTPhyMode;
-    j.tr->CurrTxRate = root->MaxSupportedRate;
+    context.tr->CurrTxRate = root->MaxSupportedRate;
 
-    const auto &vht = reinterpret_cast<const VHT_CAPABILITY &>(j.aux->VhtCap);
-    const PEER_RATES rates{.SupRate = j.aux->SupRate,
-                           .SupRateLen = j.aux->SupRateLen,
-                           .ExtRate = j.aux->ExtRate,
-                           .ExtRateLen = j.aux->ExtRateLen,
-                           .HtCapLen = j.aux->HtCapLen,
-                           .HtMcsSet = reinterpret_cast<const HT_CAPABILITY &>(j.aux->HtCap).MCSSet,
-                           .VhtCapLen = j.aux->VhtCapLen,
+    const auto &vht = reinterpret_cast<const VHT_CAPABILITY &>(context.aux->VhtCap);
+    const PEER_RATES rates{.SupRate = context.aux->SupRate,
+                           .SupRateLen = context.aux->SupRateLen,
+                           .ExtRate = context.aux->ExtRate,
+                           .ExtRateLen = context.aux->ExtRateLen,
+                           .HtCapLen = context.aux->HtCapLen,
+                           .HtMcsSet = reinterpret_cast<const HT_CAPABILITY &>(context.aux->HtCap).MCSSet,
+                           .VhtCapLen = context.aux->VhtCapLen,
                            .VhtRxMcsMap = vht.RxMcsMap};
-    VSMPSetSupportMCS(j.pAd, OPMODE_AP, root, &rates);
-    if (j.aux->Edca.bValid || root->MaxHTPhyMode.MODE >= MODE_HTMIX)
+    VSMPSetSupportMCS(context.pAd, OPMODE_AP, root, &rates);
+    if (context.aux->Edca.bValid || root->MaxHTPhyMode.MODE >= MODE_HTMIX)
         root->CapFlags |= STA_CAP_WMM;
-    os_move_mem(root->ExtCapInfo, j.aux->ExtCap, sizeof root->ExtCapInfo);
+    os_move_mem(root->ExtCapInfo, context.aux->ExtCap, sizeof root->ExtCapInfo);
 }
 
 // --- settings in the chip ----------------------------------------------------------------------------------------
-void configure_chip_for_root_ap(const JoinContext &j)
+void configure_chip_for_root_ap(const JoinContext &context)
 {
-    VSMP_ADAPTER *pAd = j.pAd;
-    MAC_TABLE_ENTRY *root = j.root;
-    WifiSysApCliLinkUp(pAd, j.wdev, j.who.client ? j.who.client->CliIdx : CLI_IDX_LINK, root);
-    if (!j.who.client)
-        disconnect_if_refused(j,
-                              VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid, TRUE, TRUE));
-    disconnect_if_refused(j, VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE));
+    VSMP_ADAPTER *pAd = context.pAd;
+    MAC_TABLE_ENTRY *root = context.root;
+    WifiSysApCliLinkUp(pAd, context.wdev, context.who.client ? context.who.client->CliIdx : CLI_IDX_LINK, root);
+    if (!context.who.client)
+        disconnect_if_refused(context, VSMP_STA_ENTRY_ADD(pAd, context.wdev->bss_info_argument.BcMcWlanIdx,
+                                                          context.aux->Bssid, TRUE, TRUE));
+    disconnect_if_refused(context, VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE));
     apply_fixed_or_auto_rate(pAd, root);
     RAInit(pAd, root);
-    if (HcIsBfCapSupport(j.wdev))
+    if (HcIsBfCapSupport(context.wdev))
         HW_APCLI_BF_CAP_CONFIG(pAd, root);
     if (root->SecConfig.PairwiseCipher & CIPHER_WEP)
-        install_wep_keys_and_open_port(j);
+        install_wep_keys_and_open_port(context);
     if (root->CapFlags & STA_CAP_PIGGYBACK) {
         AsicSetPiggyBack(pAd, TRUE);
         LOG(LOG_CLIENT, LOG_TRACE, "Turn on Piggy-Back\n");
     }
-    if (!j.who.client)
+    if (!context.who.client)
         return;
-    const u8 cli_idx = j.who.client->CliIdx;
-    disconnect_if_refused(j, AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx));
+    const u8 cli_idx = context.who.client->CliIdx;
+    disconnect_if_refused(context, AsicInsertRepeaterRootEntry(pAd, cli_idx, context.aux->Bssid, cli_idx));
     if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
         HW_APCLI_BF_REPEATER_CONFIG(pAd, root);
 }
 
-void start_or_stop_wps_exchange(const JoinContext &j)
+void start_or_stop_wps_exchange(const JoinContext &context)
 {
-    WSC_CTRL &wsc = j.who.link->WscControl;
+    WSC_CTRL &wsc = context.who.link->WscControl;
     if (wsc.WscConfMode != WSC_ENROLLEE || !wsc.bWscTrigger) {
-        WscStop(j.pAd, TRUE, &wsc);
+        WscStop(context.pAd, TRUE, &wsc);
         return;
     }
     wsc.WscState = WSC_STATE_LINK_UP;
     wsc.WscStatus = WSC_STATUS_LINK_UP;
     wsc.WscConfStatus = WSC_CONF_STATUS_UNCONFIGURED;
-    os_move_mem(wsc.EntryAddr, j.aux->Bssid, ADDR_LEN);
-    WscSendEapolStart(j.pAd, j.root);
+    os_move_mem(wsc.EntryAddr, context.aux->Bssid, ADDR_LEN);
+    WscSendEapolStart(context.pAd, context.root);
 }
 
 // --- reasons of a disconnection, for the log ---------------------------------------------------------------------
@@ -398,25 +399,25 @@ bool ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
     else if (pAd->ApCfg.RepeaterEnable)
         refill_repeater_ignore_table(pAd);
 
-    const JoinContext j{pAd,
-                        who,
-                        &who.link->wdev,
-                        &who.link->MlmeAux,
-                        &pAd->MacTab.Content[wcid],
-                        &pAd->MacTab.tr_entry[pAd->MacTab.Content[wcid].tr_tb_idx]};
-    set_root_ap_security_and_sst(j);
+    const JoinContext context{pAd,
+                              who,
+                              &who.link->wdev,
+                              &who.link->MlmeAux,
+                              &pAd->MacTab.Content[wcid],
+                              &pAd->MacTab.tr_entry[pAd->MacTab.Content[wcid].tr_tb_idx]};
+    set_root_ap_security_and_sst(context);
     who.conn->bValid = TRUE;
     pAd->ApCfg.ApCliUpCount++; // counted before configure_chip_for_root_ap(): frames arrive while that function runs
     if (who.client)
-        mark_repeater_client_entry(j);
+        mark_repeater_client_entry(context);
     else
-        store_network_and_apply_power_limit(j);
-    set_port_state_and_record_link_up(j);
-    set_root_ap_capabilities(j);
+        store_network_and_apply_power_limit(context);
+    set_port_state_and_record_link_up(context);
+    set_root_ap_capabilities(context);
     VSMP_GetCurrentSystemTime(&who.link->BeaconRxTime);
-    configure_chip_for_root_ap(j);
+    configure_chip_for_root_ap(context);
     if (!who.client)
-        start_or_stop_wps_exchange(j);
+        start_or_stop_wps_exchange(context);
     return true;
 }
 
