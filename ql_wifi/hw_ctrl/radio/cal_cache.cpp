@@ -64,9 +64,11 @@ bool rlmCalCacheDone(const RLM_CAL_CACHE *cache)
 // --- results that the firmware reports ---------------------------------------------------------------------------
 static bool is_valid_cal_result(const CAL_ITEM &item, const void *payload, u32 len)
 {
-    if (len != item.size)
+    if (len != item.size) {
         LOG(LOG_ANY, LOG_INFO, item.mismatch, len);
-    return payload && len == item.size;
+        return false;
+    }
+    return payload != nullptr;
 }
 
 static bool store_cal_result(RLM_CAL_CACHE *cache, const CAL_ITEM &item, const void *payload, u32 len)

@@ -198,9 +198,10 @@ int query_wps_peer(const INFO_REQUEST &r)
 const APCLI_ENTRY &link_with_index_of_request(const INFO_REQUEST &r)
 {
     const u32 idx = r.pAd->OS_Handle->ioctl_if;
-    if (idx >= MAX_APCLI_NUM)
-        LOG(LOG_CFG, LOG_TRACE, "%s> Error! apcli-idx > MAX_APCLI_NUM!\n", "VSMPAPQueryInformation");
-    return r.pAd->ApCfg.ApCliTab[idx < MAX_APCLI_NUM ? idx : 0];
+    if (idx < MAX_APCLI_NUM)
+        return r.pAd->ApCfg.ApCliTab[idx];
+    LOG(LOG_CFG, LOG_TRACE, "%s> Error! apcli-idx > MAX_APCLI_NUM!\n", "VSMPAPQueryInformation");
+    return r.pAd->ApCfg.ApCliTab[0];
 }
 
 // --- queries whose handlers write the reply themselves -----------------------------------------------------------

@@ -59,9 +59,11 @@ static bool read_efuse_image_file(OS_FILE *file, const char *path, IMAGE_FILE *i
 {
     os_fill_mem(image, sizeof *image, 0xFF);
     const s32 got = os_file_is_regular(file) ? os_file_read(file, image, sizeof *image) : -T_EINVAL;
-    if (got > s32(EEPROM_SIZE))
+    if (got > s32(EEPROM_SIZE)) {
         LOG(LOG_HW, LOG_OFF, "--> Error reading file %s, file size too large[>%d]\n", path, EEPROM_SIZE);
-    return got >= 0 && got <= s32(EEPROM_SIZE);
+        return false;
+    }
+    return got >= 0;
 }
 
 // Private command "efuseLoadFromBin": prints an image file. The caller chooses the path, so only an administrator may

@@ -69,9 +69,10 @@ bool has_required_wpa_key(const WSC_CREDENTIAL &network)
     const bool is_good = network.KeyLength && network.KeyLength <= sizeof network.Key &&
                          is_passphrase_psk_or_empty(reinterpret_cast<const char *>(network.Key), network.KeyLength);
     const bool needs_one = effective_auth_type(network) & AUTH_ANY_PSK;
-    if (needs_one && !is_good)
-        LOG(LOG_CFG, LOG_ERROR, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
-    return is_good || !needs_one;
+    if (is_good || !needs_one)
+        return true;
+    LOG(LOG_CFG, LOG_ERROR, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
+    return false;
 }
 
 namespace {
