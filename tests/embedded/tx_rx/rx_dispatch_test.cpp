@@ -1,4 +1,5 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/hw_ctrl/resources/rx_tracking.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "tests/fixtures/bare_adapter.h"
 
@@ -227,4 +228,38 @@ TEST_F(RxDispatch, FirmwareEventReachesItsHandler)
     seen.clear();
     processRxBuffer(event);
     EXPECT_TRUE(seen.empty()) << "no header at all";
+}
+
+// For each band, the chip has a register with a transmitter address and a TID, and compares received frames with them.
+TEST_F(RxDispatch, ClientLinkReportsNewTransmitterOfATidToTheChip)
+{
+    constexpr u8 PLAIN_DATA = 0x08, QOS_DATA = 0x88, BLOCK_ACK_REQUEST = 0x84;
+    hdev.Hdev[1].HdevIdx = 1;
+    HDEV_OBJ on_band1{.pHdev = &hdev.Hdev[1]};
+    wdev.wdev_type = WDEV_TYPE_APCLI;
+    wdev.pHObj = &on_band1;
+    RxTrackingInit(&wdev);
+    for (const u8 wcid : {1, 2}) {
+        pAd->MacTab.tr_entry[wcid].wdev = &wdev;
+        std::fill_n(pAd->MacTab.tr_entry[wcid].Addr, 6, wcid);
+    }
+    const struct {
+        u8 kind, wcid, tid;
+        const char *written;
+    } frames[] = {
+        {QOS_DATA, 1, 6, ""},
+        {QOS_DATA, 2, 6, "21310=2020202 21314=460202 "}, // another transmitter
+        {QOS_DATA, 2, 6, ""},
+        {QOS_DATA, 1, 5, ""}, // another TID
+        {BLOCK_ACK_REQUEST, 2, 5, "21310=2020202 21314=450202 "},
+        {PLAIN_DATA, 1, 5, ""}, // the frame has no TID
+    };
+    for (const auto &f : frames) {
+        std::vector<u8> frame = DATA;
+        frame[0] = f.kind;
+        frame[17] = u8(f.tid << 4); // a BlockAckReq has its TID here, and not in the descriptor
+        card.card.writes.clear();
+        processRxBuffer(buildRxBuffer(0, 1 << 1, f.wcid | (f.kind == QOS_DATA ? f.tid << 8 : 0), frame));
+        EXPECT_EQ(f.written, card.card.writes) << &f - frames;
+    }
 }
