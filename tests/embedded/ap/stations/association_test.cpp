@@ -235,6 +235,32 @@ TEST(Association, StationJoinsExchangesDataAndLeaves)
     EXPECT_EQ(0, testbed.pAd->MacTab.Size);
 }
 
+// The answer tells the sender whether it must authenticate again, or only associate.
+TEST(Association, DataBeforeAssociationIsAnsweredWithTheMissingStep)
+{
+    Testbed testbed;
+    testbed.open("vn0");
+    const air::Address bss = testbed.stack("vn0").address();
+    const struct {
+        const char *name;
+        bool authenticates;
+        u8 answer, reason;
+    } cases[] = {{"phone", false, air::DEAUTHENTICATION, 6}, {"tablet", true, air::DISASSOCIATION, 7}};
+    for (const auto &c : cases) {
+        Station &station = testbed.station(c.name);
+        const std::array addresses{bss, station.address(), bss};
+        station.tuneTo(36);
+        if (c.authenticates)
+            station.sendRawFrame(air::header(air::AUTHENTICATION, 0, addresses) + parseHex("0000 0100 0000"));
+        testbed.wait(20);
+        station.sendRawFrame(air::header(air::DATA, air::TO_DS, addresses) + parseHex("AAAA03000000 88B5 6869"));
+        testbed.wait(20);
+        ASSERT_FALSE(station.managementFrames.empty()) << c.name;
+        const air::Frame &last = station.managementFrames.back();
+        EXPECT_EQ((std::pair{c.answer, c.reason}), (std::pair{last.kind(), last.body()[0]})) << c.name;
+    }
+}
+
 TEST(Association, LostDeauthIsRetriedAtNextData)
 {
     Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
