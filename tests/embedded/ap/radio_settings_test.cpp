@@ -111,3 +111,25 @@ TEST(Protection, NeighbourApOnOtherRadioIsIgnored)
     EXPECT_EQ(0, air::element(std::span(own).subspan(elements_at), 42)[0]);
     EXPECT_TRUE(air::element(std::span(own).subspan(elements_at), 61)[2] & 0x04) << "the first one without greenfield";
 }
+
+// An access point on the same channel reports that it has stations with 802.11b.
+TEST(Protection, NeighbourWithLegacyStationsIsIgnoredWithDisableOLBC)
+{
+    constexpr std::size_t elements_at = 36;
+    constexpr u8 erp = 42, non_erp_present = 0x01, use_protection = 0x02;
+    TwoNetworks testbed(kTwoRadios + "DisableOLBC=1\n");
+    const air::AccessPoint neighbour(
+        testbed.air, 6, air::makeBeacon({2, 0, 0, 0, 0, 9}, "old", 6, std::array{erp, u8{1}, non_erp_present}));
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("two"));
+    const auto usesProtection = [&] {
+        testbed.wait(8000); // protection ends 5 s after the last such beacon
+        const air::Bytes &own = phone.beacons[testbed.stack("vn0").address()].bytes;
+        return (air::element(std::span(own).subspan(elements_at), erp)[0] & use_protection) != 0;
+    };
+    EXPECT_FALSE(usesProtection());
+    EXPECT_EQ(0, testbed.set("vn0", "DisableOLBC=0"));
+    EXPECT_TRUE(usesProtection());
+    EXPECT_EQ(0, testbed.set("vn0", "DisableOLBC=1"));
+    EXPECT_FALSE(usesProtection());
+}
