@@ -84,6 +84,10 @@ TEST(ChannelChoice, WideChannelIsRatedByItsBusiestSubchannel)
     EXPECT_EQ(155, split.second_centre);
     channels[3].SkipChannel = channels[2].SkipChannel = 1;
     EXPECT_EQ(153, choose_channel_by_busy_time({.channels = channels, .is_5g = 1}, false).channel);
+    channels[0].Measured = channels[1].Measured = 0;
+    channels[0].chanbusytime = channels[1].chanbusytime = 0;
+    EXPECT_EQ(153, choose_channel_by_busy_time({.channels = channels, .is_5g = 1}, false).channel)
+        << "channels that were not measured only seem quiet";
 }
 
 TEST(AutoChannel, StartsOnChannelWithoutNeighbourAps)
