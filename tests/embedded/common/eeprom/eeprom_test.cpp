@@ -92,6 +92,13 @@ TEST(EepromStore, CardBootsFromEachStoreOrItsFallback)
         {"no such store", 7, [](auto &) {}, 0x90, "Efuse"},
         {"blank eFuse", 1, [&](auto &card) { card.writeStoreFile(BIN, own); }, 0xAA, "Bin", true},
         {"blank eFuse, no file", 1, [](auto &) {}, 0x9E, "Bin", true},
+        {"eFuse with only one block", 1,
+         [&](auto &card) {
+             chip::Efuse::Block with_mac_address;
+             std::copy_n(own.begin(), with_mac_address.size(), with_mac_address.begin());
+             card.qchip.efuse->write(0, with_mac_address);
+         },
+         0x9E, "Bin", true},
         {"a map that can't be read", 1,
          [](auto &card) { card.qchip.onReadAt(0x81070008, [](u32 control) { return control & ~0x20000000u; }); }, 0x9E,
          "Bin"},
