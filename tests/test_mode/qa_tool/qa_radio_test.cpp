@@ -33,6 +33,24 @@ TEST(QaRadio, StopEndsTransmissionsAndRemovesTestBss)
     line.expectStationsCanJoin();
 }
 
+TEST(QaRadio, TestFramesAreAtMostAsWideAsTheChannel)
+{
+    QaToolTestbed line;
+    QaTool &tool = line.tool;
+    ASSERT_EQ(0, tool.sendRequest(0x1000).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1101, {MODE_HTMIX}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1104, {BW_40}).status);
+    for (const u32 width : {BW_20, BW_40, BW_80}) {
+        line.sent.clear();
+        EXPECT_EQ(0, tool.sendRequest(0x1105, {width}).status);
+        EXPECT_EQ(0, tool.sendRequest(0x1002, {1, 200 << 16}).status);
+        line.wait(20);
+        ASSERT_EQ(1u, line.sent.size()) << width;
+        EXPECT_EQ(std::min<u32>(width, BW_40), line.sent[0].how.rate & 3) << width;
+    }
+    line.endTest();
+}
+
 TEST(QaRadio, MpsStartsAgainAfterStop)
 {
     QaToolTestbed line;
@@ -192,6 +210,7 @@ TEST(QaRadio, RequestFieldsAreMappedToFirmwareCommand)
     }
     EXPECT_EQ(0u, line.tool.sendRequest(0x1314, {1, 1}).word(0)) << "as it was just switched";
     EXPECT_EQ(1u, line.tool.sendRequest(0x1314, {1, 0}).word(0));
+    EXPECT_EQ(std::vector<u8>(4), line.tool.sendRequest(0x1314, {2, 0}).values) << "always off, without a question";
     constexpr u32 tssi = 0x10D04, dpd = 0x10A08, second = 0x1000;
     const auto is_on = [&](u32 reg) { return !(line.qchip.peek(reg) & 0x02000000); };
     EXPECT_EQ(0, line.tool.sendRequest(0x1109, {0, 2}).status) << "both";
