@@ -87,10 +87,11 @@ struct ChannelTuning : testing::Test {
     const chip::Asked::Tuning &tuning = firmware.asked.bands[0].channel;
     std::vector<u8> dcoc = std::vector<u8>(64 * 1024, 0x5C), dpd = std::vector<u8>(64 * 1024, 0x5D);
 
-    void openWithPowerLimits(const std::string &limits)
+    void openWithPowerLimits(const std::string &limits, const std::string &beamforming_limits = "")
     {
         const std::string folder = card.root + "/etc/wireless/ql5290";
         std::filesystem::create_directories(folder);
+        std::ofstream(folder + "/ql5290-sku-bf.dat") << beamforming_limits;
         std::ofstream(folder + "/ql5290-sku.dat") << limits;
         if (limits.empty())
             std::filesystem::remove(folder + "/ql5290-sku.dat");
@@ -146,6 +147,26 @@ TEST_F(ChannelTuning, SwitchSendsWidthPowerLimitsAndCalibration)
             EXPECT_EQ(what.first == 0x59 ? 0x5C : 0x5D, data.empty() ? 0 : data[0]) << what.second << " MHz";
     }
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
+}
+
+// A line of the file has the limits in dBm for 4, 3 and 2 transmit paths.
+TEST_F(ChannelTuning, SwitchSendsBeamformingLimitForTheTransmitPaths)
+{
+    openWithPowerLimits("", "Ch6 17 18 19\n"
+                            "Band: 5\n"
+                            "Ch36 20 21 22\n");
+    ASSERT_EQ(0, card.set("vn0", "BFBackoffCtrl=1"));
+    // The first kind of beamformed frames may exceed the limit by 6, 4.5 or 3 dB. The unit is half a dB.
+    const struct {
+        u8 channel, paths, limit_of_first;
+    } cases[] = {{6, 4, 34 + 12}, {6, 3, 36 + 9}, {6, 2, 38 + 6}, {36, 4, 40 + 12}, {149, 4, 63}};
+    for (const auto &c : cases) {
+        pAd->Antenna = u8(c.paths << 4 | c.paths);
+        QlAsicSwitchChannel(
+            pAd, {.ControlChannel = c.channel, .CentralChannel = c.channel, .TxStream = c.paths, .RxStream = c.paths});
+        card.kernel.run(1000); // the firmware gets the limits in a command of their own
+        EXPECT_EQ(c.limit_of_first, firmware.asked.bands[0].bf_backoff[0][0]) << +c.channel << ", " << +c.paths;
+    }
 }
 
 TEST_F(ChannelTuning, SwitchSucceedsWithoutPowerLimitsOrAfterRefusedSwitch)
