@@ -108,7 +108,7 @@ TEST(BackgroundScan, BeamformingIsRestoredForSameStationOnly)
     Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(1);
-    ASSERT_TRUE(phone.join("ql5290"));
+    ASSERT_TRUE(phone.join("ci"));
     std::vector<int> beams; // commands that switched beamforming on (TRUE) or off (FALSE)
     testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext == BEAMFORMING && command.byte(0) == APPLY)
@@ -128,7 +128,7 @@ TEST(BackgroundScan, BeamformingIsRestoredForSameStationOnly)
     scan([&] {
         phone.deauthenticate();
         testbed.wait(100);
-        ASSERT_TRUE(tablet.join("ql5290"));
+        ASSERT_TRUE(tablet.join("ci"));
     });
     EXPECT_EQ((std::vector<int>{FALSE}), beams);
 }

@@ -83,7 +83,7 @@ TEST(Radar, DetectionSwitchesChannelOrSilencesBand)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     testbed.set("vn0", "DfsNOPClean=600");
     Station &phone = testbed.station("phone");
-    EXPECT_TRUE(phone.join("ql5290"));
+    EXPECT_TRUE(phone.join("ci"));
     testbed.radar();
     testbed.kernel.send("vn0", air::buildEthernetFrame(phone.address(), testbed.stack("vn0").address(), "late"));
     testbed.waitSeconds(10);
@@ -124,7 +124,7 @@ TEST(Radar, NonOccupancyOn5GHzLeaves2GHzUsable)
     testbed.waitSeconds(10);
     ASSERT_FALSE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(0, testbed.set("vn0", "WirelessMode=9"));
-    EXPECT_TRUE(testbed.station("phone").join("ql5290"));
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
 // After radar, the access point sends data for at most 200 ms, and its beacons announce the new channel.
@@ -135,7 +135,7 @@ TEST(Radar, ChannelSwitchIsAnnouncedToStations)
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(75);
     Station &phone = testbed.station("phone");
-    ASSERT_TRUE(phone.join("ql5290"));
+    ASSERT_TRUE(phone.join("ci"));
     std::set<u8> announced;
     phone.onFrame = [&](const air::Frame &frame) {
         for (std::size_t at = 36; frame.kind() == 0x80 && at + 4 < frame.bytes.size(); at += 2u + frame.bytes[at + 1])
@@ -389,7 +389,7 @@ TEST(Radar, WpaHandshakeSendsNothingDuringChannelSwitch)
     Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     testbed.air.fate = [](const air::Frame &frame) { return frame.isData() ? air::Fate::IsLost : air::Fate::Arrives; };
-    EXPECT_FALSE(phone.join("ql5290", 500));
+    EXPECT_FALSE(phone.join("ci", 500));
     ASSERT_EQ(Station::State::Associated, phone.state());
     testbed.radar();
     testbed.waitSeconds(5);
@@ -637,7 +637,7 @@ TEST(Radar, BandLeavesClosedChannelAfterRefusedChannelSwitches)
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(70);
     Station &phone = testbed.station("phone");
-    ASSERT_TRUE(phone.join("ql5290"));
+    ASSERT_TRUE(phone.join("ci"));
     testbed.qchip.firmware->setReplyQuirk(channel_switch, {.times = 4, .status = 1});
     testbed.radar();
     testbed.kernel.send("vn0", air::buildEthernetFrame(phone.address(), testbed.stack("vn0").address(), "late"));
@@ -757,7 +757,7 @@ TEST(Radar, DetectorsResumeWhenBusyStationLeaves)
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(75);
     Station &phone = testbed.station("phone");
-    ASSERT_TRUE(phone.join("ql5290"));
+    ASSERT_TRUE(phone.join("ci"));
     MacTableLookup(testbed.pAd, phone.address().data())->AvgTxBytes = 2000u << 17;
     testbed.waitSeconds(1);
     EXPECT_FALSE(testbed.pAd->DfsParameter.RddStarted);
@@ -791,7 +791,7 @@ TEST(Radar, DetectionEndsScan)
         ASSERT_EQ(0, testbed.open("vn0"));
         testbed.waitSeconds(75);
         Station &phone = testbed.station("phone");
-        ASSERT_TRUE(phone.join("ql5290"));
+        ASSERT_TRUE(phone.join("ci"));
         u32 announced = 0;
         phone.onFrame = [&](const air::Frame &frame) {
             announced += frame.kind() == air::BEACON && air::hasElement(frame.body().subspan(12), channel_switch);
@@ -821,6 +821,6 @@ TEST(Radar, DetectorTestCausesNoChannelSwitch)
     EXPECT_EQ(52, testbed.channel());
     EXPECT_EQ(RD_NORMAL_MODE, testbed.pAd->Dot11_H.RDMode);
     EXPECT_EQ(0, testbed.qchip.firmware->asked.beacons[0].csa_count);
-    expectStationJoinsAndReceivesData(testbed, "vn0", "ql5290");
+    expectStationJoinsAndReceivesData(testbed, "vn0", "ci");
     testbed.set("vn0", "DfsNOPClean=0");
 }
