@@ -118,7 +118,8 @@ struct MGMT_TX_INFO {
     u8 type, sub_type;
     u8 psm_by_sw;
     u8 omac_idx, wmm_set;
-    // 1: if the chip is the initiator of timing measurements, it also measures this frame without an ACK. Always 0
+    // 1: the initiator of timing measurements also measures this frame if the frame needs no ACK. No code sets this
+    // field
     u8 tmr_req;
     u8 bcn_offload; // 1: the frame is a template that the firmware sends
     u8 auto_rate;   // 1: the rate of the station table is used
@@ -173,7 +174,7 @@ void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *, const TX_BLK *);
 void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
 
 // Initializes the MAC each time the card is brought up. Fails if the card is gone, or if the firmware refuses the list
-// of EtherTypes that must not be translated to 802.3.
+// of EtherTypes whose frames stay in 802.11 format.
 Status ql_nic_asic_init(VSMP_ADAPTER *);
 void ql_chip_info_show(VSMP_ADAPTER *);
 // does nothing, because QlAsicSwitchChannel() sets the primary channel

@@ -21,8 +21,8 @@ constexpr u32 SUB_CATEGORY = 0x400;
 u16 last_sn;
 u32 last_toa;
 
-// Stores last_sn or last_toa. If the chip was the initiator, also logs the measured frame. Returns false for a
-// duplicate, which is recognized only if the chip was the responder.
+// Stores last_sn or last_toa, and logs if the report has the same value as the last one. Returns false for such a
+// duplicate, but only if the chip was the responder. If the chip was the initiator, also logs the measured frame.
 bool record_timing_report(const TMR_REPORT *report)
 {
     const auto get = [report](HwField field) { return field_get(&report->head, field); };

@@ -5,7 +5,8 @@
 #include "ql_wifi/os/linux/types.h"
 
 // Returns the width of I and of Q in a sample, in bits. Both are in two's complement. node: the point in the receiver
-// where the chip takes the samples. 0: the spectrum commands don't support this node.
+// where the chip takes the samples. 0: the spectrum commands don't support this node, so the callers use the capture of
+// the RF test instead.
 constexpr u32 sample_bit_width(u32 node)
 {
     const u32 iqc_node = node & ~0x1000u;

@@ -189,7 +189,8 @@ constexpr struct {
 
 // --- answers to the commands --------------------------------------------------------------------------------------
 // Stores the status from the reply to a record command as the command's result. Sets *record to the record in the
-// reply, or to null if the firmware refused the command. If the reply is too short, returns false and sets null.
+// reply, or to null if the firmware refused the command. Returns false if the reply is too short. *record is then null,
+// too.
 bool read_record_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply, const RecordHeader **record)
 {
     const auto *answer = wire_record_at<RecordReply>(reply);

@@ -51,9 +51,8 @@ using DCOC_RESULT = CAL_RESULT<256>;
 using DPD_RESULT = CAL_RESULT<216>;
 // Transfer the calibration result of one channel. With CAL_FROM_CHIP, the firmware calibrates the channel, and the
 // driver reads the result. With CAL_TO_CHIP, the firmware writes the driver's result into the chip, or calibrates the
-// channel if CAL_TARGET::Online is 1.
-//
-// If the EEPROM image is neither in flash nor in a file, both functions do nothing and return STATUS_OK.
+// channel if CAL_TARGET::Online is 1. If the EEPROM image is neither in flash nor in a file, there is no store for the
+// results: both functions then do nothing and return STATUS_OK.
 Status QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
 Status QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
 

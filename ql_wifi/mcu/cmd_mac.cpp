@@ -257,7 +257,8 @@ struct EdcaAnswer {
     EdcaEntry entry[EDCA_ENTRY_MAX];
 };
 
-// Copies the answer to the caller's entries, but keeps the caller's `valid`, which only QlCmdEdcaParameterSet() uses.
+// Copies the answer to the caller's entries, but keeps the caller's `valid`: this field selects the values that
+// QlCmdEdcaParameterSet() changes.
 static bool QlCmdGetEdcaRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() < offsetof(EdcaAnswer, entry))

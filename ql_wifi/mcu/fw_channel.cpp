@@ -313,8 +313,8 @@ static Status evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
     return msg->attr.returns_firmware_status ? Status(msg->result) : STATUS_OK;
 }
 
-// Waits for the reply, and returns the command's status. Then the bottom half frees the message. Only if the channel
-// went down during the wait, this function frees it.
+// Waits for the reply, and returns the command's status. During the wait, the message belongs to the sender.
+// Afterwards, the bottom half frees the message, or this function if the channel went down during the wait.
 static Status wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
@@ -349,7 +349,8 @@ Status DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         DuvozForceFreeCmdMsg(msg);
         return STATUS_FAIL;
     }
-    // Called before the message is sent: if no sender waits, the message may be freed as soon as it is on the ring.
+    // The flag is read before the message is sent: if no sender waits, the message may be freed as soon as it is on the
+    // ring.
     const bool sleeps = sender_waits_for_reply(msg);
     const Status status = queue_and_send_cmd(pAd, msg);
     DuvozBhSchedule(pAd);

@@ -61,8 +61,8 @@ struct FwReply {
     }
 };
 
-// Sends a command. With CMD_FLAG_NEED_WAIT, also waits for the reply: the caller may not hold a spin lock or run in a
-// bottom half. Returns
+// Sends a command. With CMD_FLAG_NEED_WAIT, also sleeps until the reply comes: the caller may not hold a spin lock or
+// run in a bottom half. Returns
 // - STATUS_OK on success. Without CMD_FLAG_NEED_WAIT, this only means that the command is on the DMA ring.
 // - the firmware's status if the firmware refused to change a setting. With Refusal::IsLogged, any reply to such a
 //   command gives STATUS_OK.

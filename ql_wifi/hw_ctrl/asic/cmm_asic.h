@@ -15,7 +15,8 @@ inline constexpr AsicAct AsicWaitPDMAIdle{"AsicWaitPDMAIdle", &ARCH_OPS::archWai
 inline constexpr AsicAct AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
 
 // --- MAC -------------------------------------------------------------------------------------------------------
-// switches a path of the MAC (MAC_PATH_*) on or off, on all bands that run
+// Switches transmission and reception on or off, on all bands that run. This chip's firmware has only one switch for
+// both, so "path" has no effect.
 Status AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable);
 inline constexpr AsicOp AsicSetMacWD{"AsicSetMacWD", &ARCH_OPS::archSetMacWD};
 inline constexpr AsicOp AsicSetBW{"AsicSetBW", &ARCH_OPS::archSetBW};

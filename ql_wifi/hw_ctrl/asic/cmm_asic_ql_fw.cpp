@@ -101,8 +101,8 @@ Status QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
         info.Addr[5], info.CipherSuit, info.PfmuIdx, info.SupportHT, info.SupportVHT, info.SupportRDG, info.SupportQos);
 
     // True: a station that has a key joins again. The chip then keeps the station's power-save state, and its key until
-    // a new key is installed. The chip may still have frames for the station, and the request may have come from
-    // another device that forged the station's address.
+    // a new key is installed. The reasons: the chip may still have frames for the station, and the request may have
+    // come from another device that forged the station's address.
     const bool keeps_key =
         info.IsReset != 1 && info.Wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[info.Wcid].SecConfig.KeysSent;
     const bool group = info.EntryKind == WCID_KIND_GROUP;

@@ -15,8 +15,8 @@ void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *);
 Status send_ra_param_and_wait(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *);
 
-// If the peer's receive width or number of receive streams has changed, sends the new values to the firmware. Called
-// when the peer may have announced them, and when the width of its interface may have changed.
+// Sends the width of frames to the peer and the peer's number of receive streams to the firmware, if one of them has
+// changed. Called when the peer may have announced new values, and when the width of its interface may have changed.
 void update_peer_operating_mode(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // calls update_peer_operating_mode() for each associated station of the BSS
 void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss);
@@ -24,7 +24,8 @@ void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss);
 void fix_rate(MAC_TABLE_ENTRY *);
 
 // The rates in a peer's elements. A length of 0 means that the element is missing. VSMPSetSupportMCS() stores all
-// legacy rates, but only those HT and VHT rates that the interface supports as well.
+// legacy rates, but only those HT rates that the interface supports as well, and only those VHT rates for which the
+// interface can send enough streams.
 struct PEER_RATES {
     const u8 *SupRate;
     u8 SupRateLen;

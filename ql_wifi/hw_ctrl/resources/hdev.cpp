@@ -226,8 +226,8 @@ bool HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (u8(wdev->wdev_idx) >= HDEV_OBJ_NUM)
         return false;
     HDEV_OBJ *obj = RcAcquiredBandForObj(pAd->pHdevCfg, wdev);
-    // RcAcquiredBandForObj() sleeps during a firmware command. Meanwhile, an earlier close of the interface may release
-    // the band.
+    // RcAcquiredBandForObj() sleeps during a firmware command. Meanwhile, the thread that programs the chip may run a
+    // delayed request to close the interface, which releases the band.
     if (!obj || !obj->pHdev)
         return false;
 

@@ -32,7 +32,7 @@ static int take_omac(HDEV_CFG *cfg, u32 first, u32 end)
     return omac_idx < 0 ? log_no_free_omac("GetFirstAvailableOmacIdx") : omac_idx;
 }
 
-// Reserves the own MAC address for a repeater client. The address gets the client's index, because the client's address
+// Reserves an own MAC address for a repeater client. The address gets the client's index, because the client's address
 // entries in the chip have the same index.
 static int take_repeater_omac(HDEV_CFG *cfg, u8 cli_idx)
 {
@@ -58,8 +58,8 @@ int GetOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 func_idx)
     case WDEV_TYPE_GO:
     case WDEV_TYPE_GC:
     case WDEV_TYPE_APCLI:
-        // Index 0 is reserved for the main BSS, even while it is down. Each link always gets the same index. If the
-        // firmware has missed that a link was closed, it would refuse this link's index to the other link.
+        // Index 0 is reserved for the main BSS, even while it is down. Each link has a fixed index of its own: if the
+        // firmware has missed that a link was closed, it refuses that link's index to any other link.
         return take_omac(cfg, 1u + func_idx, cap.omac_hw_num);
     case WDEV_TYPE_P2P_DEVICE:
         return take_omac(cfg, cap.omac_hw_num, cap.omac_range_end);

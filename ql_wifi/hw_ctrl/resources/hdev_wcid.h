@@ -10,8 +10,8 @@ struct WDEV;
 void HcSetMaxStaNum(VSMP_ADAPTER *); // reserves one WCID for the group key of each BSS and of each possible client link
 u8 HcGetMaxStaNum(VSMP_ADAPTER *);   // the WCIDs of stations are below this number
 
-// These functions return a WCID, or WCID_NONE (255) if none is free. HcAcquireGroupKeyWcid() first waits up to 30 s for
-// a free WCID.
+// These functions return a WCID, or WCID_NONE (255) if none is free. Before HcAcquireGroupKeyWcid() gives up, it sleeps
+// for up to 30 s until the chip releases a WCID.
 u8 HcAcquireUcastWcid(VSMP_ADAPTER *, WDEV *);
 u8 HcAcquireGroupKeyWcid(VSMP_ADAPTER *, WDEV *); // also sets the interface's tr_tb_idx
 // These functions return WCID_NONE after success. If they can't release the WCID, they return the WCID.
