@@ -178,7 +178,8 @@ struct HostInterface {
     u8 PDMAMonitorEn, PSEMonitorEn;                       // 1: the watchdog is on
     u8 TxDMACheckTimes, RxDMACheckTimes, RxPseCheckTimes; // number of checks in a row that found a stall
     // Number of resets after a stall of the TX DMA (TxRCntr), the RX DMA (RxRCounter) or the packet buffer (RCounter).
-    // *FailCount: number of reset steps that the hardware did not finish.
+    // *FailCount: number of reset steps that the hardware did not finish. PSETriggerType*: number of checks that found
+    // a stall of this type.
     u32 TxRCntr, RxRCounter, PDMARFailCount;
     u32 RCounter, PSETriggerType1Count, PSETriggerType2Count, PSERFailCount;
 

@@ -106,7 +106,8 @@ struct MAC_TABLE_ENTRY {
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // moving averages of the counts per second
     // In frames with an HT control field, the MIC covers one of two sets of header fields (AAD), depending on the peer.
     // After more than HTC_ICV_Err_TH decryption errors, the driver selects the other set. HTC_AAD_OM_Force: selected
-    // set, 0 or 1. HTC_AAD_OM_Freeze: 1 once such a frame was decrypted. The selection is then final.
+    // set, 0 or 1. HTC_AAD_OM_Freeze: 1 once such a frame was decrypted. The selection then stays until the station
+    // associates again.
     u32 HTC_ICVErrCnt;
     u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze;
     u8 HTC_AAD_OM_CountDown; // seconds until decryption failures are counted again

@@ -24,7 +24,7 @@ struct QLOAD_CTRL {
     // Counts the load updates after an alarm. At 100, the value returns to 0, and another alarm is possible.
     u8 AlarmHoldOff;
     u32 AlarmTotal;
-    u8 AlarmIssued;        // 1: an alarm has narrowed a BSS to 20 MHz. The next beacon update clears this flag
+    u8 AlarmIssued;        // 1: an alarm has narrowed a BSS to 20 MHz; cleared by the next periodic beacon update
     u32 MeasuredPeriod;    // ms; measurement period for which BusyTimeThreshold was calculated
     u32 BusyTimeThreshold; // us
     u32 LastSecBusyTotal;  // us; total busy time of the band at the last load update

@@ -111,7 +111,7 @@ bool set_beamforming_of_all_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_C
         return false;
     bool any = false, done = true;
     for (WDEV *wdev : pAd->wdev_list) {
-        // HcIsBfCapSupport() is true for only one band of a card.
+        // Only one band of a card supports beamforming.
         if (!wdev || !has_stations(pAd, wdev) || !HcIsBfCapSupport(wdev))
             continue;
         constexpr u32 both_ways = 1;

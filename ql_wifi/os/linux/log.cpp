@@ -77,7 +77,8 @@ void log_line(u32 category, u32 level, const char *text, std::span<const kern::A
 
 void log_failed_assertion(const char *file, int line, const char *expression)
 {
-    // Limits how many stacks are printed: this takes long, and a device may cause the same failure again and again.
+    // Limits the number of printed stacks: printing a stack takes long, and a device may cause the same failure again
+    // and again.
     const RepeatedLineFilter log_limit;
     if (!RepeatedLineFilter::ratelimit_line(expression))
         return;

@@ -51,8 +51,8 @@ void log_line(u32 category, u32 level, const char *text, std::span<const kern::A
 void log_piece(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 
 // While an object of this class exists, the thread that created it prints the same text at most ten times a second. The
-// driver creates one while it handles a received frame, because any device can send frames without end. If DebugLevel
-// is above LOG_ERROR, there is no limit.
+// driver creates an object for each received frame, because any device can send frames without end, and for each failed
+// assertion. If DebugLevel is above LOG_ERROR, there is no limit.
 class RepeatedLineFilter {
   public:
     explicit RepeatedLineFilter(bool wanted = true);

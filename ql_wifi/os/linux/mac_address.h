@@ -1,4 +1,4 @@
-// MAC addresses: comparison, and the two addresses with a meaning of their own.
+// Compares MAC addresses, and defines the broadcast address and the zero address.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
