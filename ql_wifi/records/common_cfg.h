@@ -53,7 +53,7 @@ struct COMMON_CONFIG {
     u8 IcapMode;                  // mode of spectrum capture: ICAP_*; takes effect when the firmware starts
     u8 AutoTxAgc2G, AutoTxAgc5G;  // 1: automatic TX gain control, from bit AUTO_TX_AGC of NicConfig; never read
     u8 EDCCACtrl[HDEV_BAND_NUM];  // 1: energy-detect CCA is on
-    u8 bRXVOn;                    // 1: the chip also reports receive vectors; profile key TXRX_RXV_ON
+    u8 bRXVOn;                    // profile key TXRX_RXV_ON; has no effect on this chip
     u16 NetTxqLen;
     u32 ETxBfEnCond, ITxBfEn;
     u32 MUTxRxEnable; // 0: no MU-MIMO, 1: MU beamformer, 2: MU beamformee, 3: both
