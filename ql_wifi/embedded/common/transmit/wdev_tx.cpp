@@ -78,26 +78,28 @@ bool send_packet_to_known_wcid(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, 
     return send_or_queue_packet(pAd, wdev, pkt, from);
 }
 
-static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+static inline bool can_card_send(const VSMP_ADAPTER *pAd)
 {
     constexpr u32 asked = fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_HALT_IN_PROGRESS;
-    return flags_of(&pAd->Flags, asked) == fVSMP_ADAPTER_MLME_INITIALIZED && !IsStopingPdma(&pAd->SerCurStat) &&
-           wdev->ForbidTx == 0 && !is_tx_paused_by_csa_or_cac(pAd, wdev) && wdev->tx_pkt_checker &&
-           wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
+    return flags_of(&pAd->Flags, asked) == fVSMP_ADAPTER_MLME_INITIALIZED && !IsStopingPdma(&pAd->SerCurStat);
 }
 
-// Logs why a packet of the network stack is not sent.
-[[gnu::noinline, gnu::cold]] static void log_dropped_packet(const VSMP_ADAPTER *pAd, const WDEV *wdev,
-                                                            const NDIS_PACKET *pkt)
+static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
 {
-    const bool is_card_ready = flags_of(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_HALT_IN_PROGRESS) ==
-                                   fVSMP_ADAPTER_MLME_INITIALIZED &&
-                               !IsStopingPdma(&pAd->SerCurStat);
-    const char *why = !is_card_ready                          ? "the card is starting, stopping or recovering"
-                      : wdev->ForbidTx                        ? "the interface may not send"
-                      : is_tx_paused_by_csa_or_cac(pAd, wdev) ? "the channel is being switched"
-                                                              : "no associated receiver";
-    LOG(LOG_TX, LOG_INFO, "%s(): frame to %pM is dropped: %s\n", __func__, pkt->data, why);
+    return can_card_send(pAd) && wdev->ForbidTx == 0 && !is_tx_paused_by_csa_or_cac(pAd, wdev) &&
+           wdev->tx_pkt_checker && wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
+}
+
+// Says why find_receiver_if_tx_allowed() has refused a packet.
+[[gnu::cold]] static const char *reason_for_drop(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (!can_card_send(pAd))
+        return "the card is starting, stopping or recovering";
+    if (wdev->ForbidTx)
+        return "the interface may not send";
+    if (is_tx_paused_by_csa_or_cac(pAd, wdev))
+        return "a channel switch or CAC is in progress";
+    return "there is no associated receiver";
 }
 
 // Sends or frees a packet from the network stack. True: the caller has to run dequeue_all_tx_queues().
@@ -105,7 +107,7 @@ static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, ND
 {
     u8 wcid = WCID_UNKNOWN;
     if (!find_receiver_if_tx_allowed(pAd, wdev, pkt, &wcid)) {
-        log_dropped_packet(pAd, wdev, pkt);
+        LOG(LOG_TX, LOG_INFO, "%s(): frame to %pM is dropped: %s\n", __func__, pkt->data, reason_for_drop(pAd, wdev));
         VSMPFreeNdisPacket(pAd, pkt);
         return true;
     }
