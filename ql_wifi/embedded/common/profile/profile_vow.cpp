@@ -9,11 +9,11 @@
 #include <cstring>
 
 // --- setters ---------------------------------------------------------------------------------------------------------
-// Limits a number to the largest value that the driver or the chip can store.
-template <s32 most>
+// Limits a number to the largest value that the driver or the chip can store. Negative numbers become this value, too.
+template <u32 most>
 constexpr s32 up_to(s32 value)
 {
-    return std::min(value, most);
+    return s32(std::min(u32(value), most));
 }
 
 template <auto Field, NumberFilter filter = up_to<0xFF>>
