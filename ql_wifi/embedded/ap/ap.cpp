@@ -361,7 +361,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     AsicDisableSync(pAd, 0);
     apply_common_mac_settings(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
-        // Skips BSSs that have already started, such as a BSS with modes of both bands.
+        // A BSS with modes of both bands may already have started, together with the other band.
         if (!has_phy_mode_on_band(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
             mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || is_band_unavailable(pAd, mbss.wdev) ||
             is_about_to_switch_channel(pAd, &mbss.wdev))

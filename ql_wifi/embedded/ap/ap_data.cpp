@@ -101,8 +101,8 @@ void mark_protocol(const ParsedFrame &frame, u32 len, PacketControlBlock &marks)
 
 } // namespace
 
-// Called when the bridge sends a group frame over this interface. If the frame comes from a station of this interface,
-// the station has moved to another card or access point without a deauthentication, and is marked.
+// Called when the bridge sends a group frame over this interface. If the source address is that of a station of this
+// interface, the station has moved to another card or access point without a deauthentication, and is marked.
 static void mark_roamed_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);

@@ -190,7 +190,7 @@ void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 }
 
 // Clears pending interrupts, then enables the chip's interrupts. If these are already enabled, does nothing: a pending
-// interrupt may announce an answer of the firmware.
+// interrupt may announce an answer of the firmware, and must not be cleared.
 void enable_interrupts(VSMP_ADAPTER *pAd)
 {
     IrqOff off;

@@ -30,7 +30,7 @@ static bool is_band_off_or_switching(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // Ends a scan. If the radio has not returned to the operating channel, tunes it back, and gives the chip 10 ms to send
-// the frames that wait for this channel: the caller is about to delete the stations' keys.
+// the frames that wait for this channel: the caller is about to stop interfaces, which deletes the keys of their peers.
 void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 time_to_send_ms = 10;
@@ -68,7 +68,8 @@ bool restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (is_band_off_or_switching(pAd, wdev))
         return true;
-    // This call is not part of APStopByRf(): after radar, the radio must not return to the closed channel.
+    // This call is not part of APStopByRf(), which also runs after radar: the radio must not return to a channel that
+    // radar has closed.
     end_scan_and_tune_back(pAd, wdev);
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);

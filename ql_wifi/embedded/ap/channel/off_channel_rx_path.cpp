@@ -134,9 +134,9 @@ static u8 active_beamforming_mode(VSMP_ADAPTER *pAd, u8 wcid)
     return word & explicit_ ? BF_EXPLICIT : word & implicit ? BF_IMPLICIT : BF_NONE;
 }
 
-// on FALSE: ends the beamforming of all stations, and stores their modes in BfState. This call is repeated when a
-// station joins during a CAC for zero wait, and then keeps the modes that are already stored. on TRUE: restores the
-// stored modes.
+// Ends the beamforming of all stations and stores their modes in BfState (on: FALSE), or restores the stored modes (on:
+// TRUE). The call with FALSE is repeated when a station joins during a CAC for zero wait. It then keeps the modes that
+// are already stored.
 void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
 {
     for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {

@@ -36,7 +36,8 @@ static void set_link_enabled(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 }
 
 // True: the user has changed the authentication mode or cipher since the link joined. The link must then join again:
-// otherwise it could stay unencrypted after the user has configured a key.
+// otherwise it could stay unencrypted after the user has configured a key. False if the user has set the same values
+// again, as scripts often do: the link then stays connected.
 static bool has_security_changed_since_join(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);

@@ -367,8 +367,8 @@ static SlotResult allocate_repeater_client_slot(VSMP_ADAPTER *pAd, WDEV *link, c
 {
     BhLock guard{pAd->ReptLock};
     const AP_CFG &ap = pAd->ApCfg;
-    // Since the request was queued, the repeater function or the link may have ended, or another link now forwards the
-    // group frames. The host's next packet requests a client again.
+    // Since the request was queued, the repeater function or the link may have ended. Or another link now forwards the
+    // group frames: the host's next packet then requests a client over that other link.
     if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid ||
         another_link_forwards_group_frames(link))
         return SlotResult::None;

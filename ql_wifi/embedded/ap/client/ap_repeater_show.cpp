@@ -106,8 +106,8 @@ static bool Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)
     LastTxRates rates{pAd};
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         if (is_associated_repeater_client(entry))
-            rates.query_rate_and_update_counters(entry); // this request updates the client's transmit counters
-        if (is_associated_repeater_client(entry))        // the client may have disconnected during the request
+            rates.query_rate_and_update_counters(entry);
+        if (is_associated_repeater_client(entry)) // the client may have disconnected during the request
             print_repeater_client_connection(pAd, entry);
     }
     return true;

@@ -62,8 +62,7 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     switch_to_root_ap_channel(pAd, wdev, list->NewChannel);
 }
 
-// Records the switch also for links that are not connected: their access point may be about to start on the old
-// channel.
+// Also stores the channel for links that are not connected: their root access point may be about to start there.
 void store_return_channel_after_radar(VSMP_ADAPTER *pAd, u8 old_channel)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)

@@ -88,8 +88,8 @@ static s32 compare_card_addresses(const u8 *a, const u8 *b)
     return order;
 }
 
-// True: the BSS has the SSID for which this link searches, or another link with the same passphrase: a router often has
-// an SSID for each band.
+// True: this link, or another link with the same passphrase, searches for the SSID of the BSS. The other link counts
+// because a router often has an SSID for each band.
 static bool does_bss_extend_network_of_link(const VSMP_ADAPTER *pAd, const WDEV *link, const MBSS_ENTRY &bss)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [&](const APCLI_ENTRY &searching) {

@@ -119,8 +119,8 @@ static bool uses_at_least_width(const BCN_IE_LIST &list, u8 width)
     return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M;
 }
 
-// PeerExist ends a running CAC early (end_cac_if_root_ap_heard). So the access point must use the whole width that we
-// would use: that of our open BSSs, and that of the radio, which keeps its width when a BSS closes.
+// Sets PeerExist, which ends a running CAC early (end_cac_if_root_ap_heard). So the access point must use the whole
+// width that we would use: that of our open BSSs, and that of the radio, which keeps its width when a BSS closes.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
     const bool is_wide_enough = uses_at_least_width(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&

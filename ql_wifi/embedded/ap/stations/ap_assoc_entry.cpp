@@ -54,7 +54,8 @@ static void close_port_and_drop_frames(const AssocContext &context)
 
 // Ends the handshake, the WPS exchange, the block-ack sessions and the 802.1X authentication of the station's previous
 // association. The station's key stays in the chip until a new key replaces it. Without a key, the chip would send the
-// frames that it still holds for the station unencrypted.
+// frames that it still holds for the station unencrypted, and any device can forge a request with the station's
+// address.
 void end_previous_association(AssocContext &context, const SavedSecurity &before)
 {
     stop_handshake_and_clear_ptk(&context.pEntry->SecConfig);

@@ -16,8 +16,8 @@ void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // creates the BSS's group keys, and installs them in the chip
 void install_wep_group_key(VSMP_ADAPTER *, WDEV *);
-// Handles the chip's response to a request to install a group key. If the chip refused the key, a client link is
-// disconnected. A BSS gets no new group key until its next renewal.
+// Handles the result of a request to install a group key. taken: false if the chip has refused the key twice. A client
+// link is then disconnected. A BSS gets no new group key until the next renewal, or until the BSS starts again.
 void handle_group_key_result(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
 // Opens or closes the port for group frames of the station's BSS. The port is open while a station of the BSS is
 // authorized. With encryption, the chip must also have a group key. secured: TRUE if this station is authorized.

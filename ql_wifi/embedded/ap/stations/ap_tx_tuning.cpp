@@ -33,8 +33,8 @@ constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true,
 const TRAFFIC_LIMITS &traffic_limits_of(const WDEV *wdev) { return kLimits[is_5g_channel(wdev->channel)]; }
 u32 bytes_to_mbit(u32 bytes) { return bytes >> 17; }
 
-// AP_TX_TUNING stores an interface as its slot + 1, not as a pointer, because the interface may be removed. 0: no
-// interface.
+// Fields such as AmpduWdev store an interface as its slot + 1, not as a pointer, because the interface may be removed.
+// 0: no interface.
 u8 wdev_slot_of(const WDEV *wdev) { return wdev ? u8(wdev->wdev_idx + 1) : u8(0); }
 WDEV *wdev_in_slot(const VSMP_ADAPTER *pAd, u8 slot) { return slot ? wdev_at(pAd, slot - 1u) : nullptr; }
 
