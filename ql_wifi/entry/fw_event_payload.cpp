@@ -83,7 +83,7 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
 
 // Stores the results of a run, and then sets the flag E2P_CAL_PRECAL in the EEPROM image. If the image is in a file,
 // the results go to the calibration file, and the flag is set only if this succeeds. If the image is in flash, only the
-// flag is set here: flash_bin_write() stores nothing, because the board's own tool writes the flash.
+// flag is set here: flash_bin_write() stores nothing, because the test-mode daemon writes the flash.
 static void store_pre_cal_results(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)

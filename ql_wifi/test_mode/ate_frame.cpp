@@ -55,7 +55,7 @@ u32 rate_of_mcs(const u16 (&rates)[SIZE], u32 mcs)
     return rates[mcs < SIZE ? mcs : 0];
 }
 
-u32 legacy_rate_100kbps(const ATE_BAND_INFO &band) // returns units of 100 kbit/s
+u32 legacy_rate_100kbps(const ATE_BAND_INFO &band)
 {
     constexpr u16 cck[] = {10, 20, 55, 110}, ofdm[] = {60, 90, 120, 180, 240, 360, 480, 540};
     if (band.TxMode == MODE_OFDM)
@@ -65,7 +65,7 @@ u32 legacy_rate_100kbps(const ATE_BAND_INFO &band) // returns units of 100 kbit/
 
 u32 adjust_rate_for_gi(u32 rate, const ATE_BAND_INFO &band) { return band.Sgi ? rate / 9 * 10 : rate; }
 
-u32 ht_rate_kbps(const ATE_BAND_INFO &band) // returns kbit/s
+u32 ht_rate_kbps(const ATE_BAND_INFO &band)
 {
     constexpr u16 rates[] = {6500, 13000, 19500, 26000, 39000, 52000, 58500, 65000};
     if (band.Mcs == 32)
@@ -73,7 +73,7 @@ u32 ht_rate_kbps(const ATE_BAND_INFO &band) // returns kbit/s
     return adjust_rate_for_gi(rates[band.Mcs % 8] * (band.BW == BW_40 ? 2 : 1) * (band.Mcs / 8 + 1), band);
 }
 
-u32 vht_rate_100kbps(const ATE_BAND_INFO &band) // returns units of 100 kbit/s
+u32 vht_rate_100kbps(const ATE_BAND_INFO &band)
 {
     constexpr u16 rates[][10] = {
         {65, 130, 195, 260, 390, 520, 585, 650, 780, 65},

@@ -252,7 +252,8 @@ Status restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
 
 // Ends a running CAC, because the firmware would otherwise keep the band silent for good. Switches the radio off
 // meanwhile: the firmware then drops the frames that it has held back, instead of sending them on the unchecked
-// channel. If the radio can't be switched off, the CAC goes on, and the test does not start.
+// channel. If the radio can't be switched off, the CAC goes on, and the test does not start. After the test, the start
+// of the access point begins a new CAC.
 Status end_running_cac(VSMP_ADAPTER *pAd)
 {
     const u8 band = band_of_5g_radio(pAd);

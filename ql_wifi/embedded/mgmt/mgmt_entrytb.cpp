@@ -358,8 +358,8 @@ void MacTableChangeAddress(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *
 }
 
 // --- deleting a peer -------------------------------------------------------------------------------------------------
-// Removes an entry from its hash chain and from the station counts. False: the entry is free, belongs to a peer with
-// another address, or is already being deleted.
+// Marks an entry as leaving, and removes it from its hash chain and from the station counts. False: the entry is free,
+// belongs to a peer with another address, or is already being deleted.
 static bool begin_peer_deletion(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
     BhLock guard{pAd->MacTabLock};

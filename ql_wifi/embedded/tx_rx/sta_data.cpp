@@ -62,7 +62,8 @@ void count_frame_and_keep_link_alive(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
 
 // True: this driver may have sent the frame itself, and the root access point has sent it back. This can happen to a
 // group frame. If repeater clients use their hosts' addresses, it can also happen to a unicast frame, because a bridge
-// sends frames for unknown hosts to all ports.
+// sends frames for unknown hosts to all ports. Our bridge must not get such a frame: it would expect the sender behind
+// the client link.
 bool may_be_own_echo(const VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     return is_group_addressed(pRxBlk) || repeater_clients_use_host_addresses(pAd);

@@ -39,8 +39,8 @@ struct NUMBER_ROW {
     const char *line; // log line with the name and the text. Null: nothing is logged
     Status (*apply)(VSMP_ADAPTER *, u32 number, u8 band);
     u32 mask = ~0u, most = ~0u;
-    // Error line with the name and the number, for a number above `most`. In a row with a line in `missing`, also for a
-    // failure of apply().
+    // Error line with the name and the number. It is logged if the number is above `most`. If the row has a line in
+    // `missing`, it is also logged when apply() fails.
     const char *refusal = nullptr;
     const char *missing = nullptr; // error line for a missing text. Null: the text may be missing
 };
