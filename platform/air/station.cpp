@@ -17,7 +17,7 @@ constexpr u8 END_OF_SERVICE_PERIOD =
 constexpr u16 STATUS_NO_RESPONSE = 0xFFFF;
 constexpr u32 ANSWER_US = 100; // longest time in which an access point responds to a frame of a dozing station
 constexpr u8 ALL_CATEGORIES = 0xF;
-constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // for each bit of `uapsd`: a TID of its access category
+constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // for each bit of `uapsd`: the TID of a trigger frame
 constexpr u8 CATEGORY[8] = {3, 2, 2, 3, 1, 1, 0, 0}; // for each TID: the bit of `uapsd`
 enum Element : u8 {
     SSID = 0,

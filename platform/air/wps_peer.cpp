@@ -66,7 +66,7 @@ constexpr u8 IDENTITY = 1, EXPANDED = 254;
 constexpr u8 MORE = 1, WITH_LENGTH = 2;
 constexpr std::array<u8, 7> SIMPLE_SETUP{0x00, 0x37, 0x2A, 0, 0, 0, 1};
 constexpr u16 WRONG_CHECK = 2, WRONG_PASSWORD = 18;
-constexpr std::size_t AUTHENTICATOR_SIZE = 12; // whole attribute at the end of a message or of its settings
+constexpr std::size_t AUTHENTICATOR_SIZE = 12; // bytes of the whole attribute, with its type and length
 
 u8 wpsMessageNumber(u8 type) { return type == M2D ? u8{2} : type < M3 ? u8(type - 3) : u8(type - 4); }
 

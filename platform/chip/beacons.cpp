@@ -77,7 +77,8 @@ u32 Beacons::groupEntryOf(std::size_t own_mac) const
 }
 
 // Returns the end of a TIM element: the bitmap control byte, and the bitmap of the AIDs with buffered frames, without
-// the unused bytes at its ends. Bit 0 of the control byte is set if group frames follow the beacon.
+// the zeros at its ends. The control byte contains the offset of the first remaining byte of the bitmap, which is even.
+// Bit 0 of the control byte is set if group frames follow the beacon.
 Block Beacons::buildTim(std::size_t own_mac, bool dtim) const
 {
     std::array<u8, 252> map{};

@@ -311,11 +311,10 @@ struct DataPath::Impl {
             stored += queueOf(frame) == (OF_STATION | GROUP_QUEUE[band] << 8);
         return stored;
     }
-    // Reads a register for the queue that the host has selected. counts: the number of frames in the queue. Otherwise:
-    // the tokens of its last frame (upper half) and of its first frame (lower half). Returns "stored" if the queue is
-    // empty.
-    // The second register also makes the descriptor of the first frame readable at FRAME_MEMORY. This excludes token 0,
-    // because its address is that of registers.
+    // Returns a value for the queue that the host has selected, or "stored" if the queue is empty. With "counts", this
+    // is the number of frames in the queue. Without "counts", it is the token of the last frame (upper half) and of the
+    // first frame (lower half). Such a read also copies the first frame's descriptor to FRAME_MEMORY for the host.
+    // Token 0 is left out, because its address is that of registers.
     u32 readSelectedQueue(u32 stored, bool counts)
     {
         const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;

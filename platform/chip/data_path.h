@@ -78,8 +78,8 @@ class DataPath {
     // are buffered while a station of their BSS is in power save, until a DTIM beacon was sent. The functions below
     // also accept the WTBL entry for a BSS's group frames.
     //
-    // isSetInTim() is true if the TIM announces frames for the station. It announces frames of delivery-enabled access
-    // categories only if all categories are delivery-enabled.
+    // isSetInTim() is true if the TIM announces frames for the station. The TIM announces frames of delivery-enabled
+    // access categories only if all categories are delivery-enabled.
     bool isSetInTim(u32 station) const;
     void releaseBufferedFrames(u32 station);
     // drops the frames that are buffered because the station is in power save. Call it when the station's WTBL entry is
@@ -90,9 +90,9 @@ class DataPath {
     // Receives an 802.11 frame n times, with increasing sequence numbers. Unicast frames to other receivers are
     // dropped, unless a test mode function permits them.
     //
-    // The host gets data frames of a known station as 802.3 frames, and all other frames in 802.11 form. These also
-    // stay in 802.11 form: null data, later fragments, EAPOL, WAPI and TDLS frames, frames with a wrong key or cipher,
-    // and frames of a station without header translation.
+    // The host gets data frames of a known station as 802.3 frames, and all other frames in 802.11 form. Some data
+    // frames of known stations also stay in 802.11 form: null data, later fragments, EAPOL, WAPI and TDLS frames,
+    // frames with a wrong key or cipher, and frames of a station without header translation.
     //
     // What the hardware does not guarantee varies from frame to frame: padding and optional groups of the RX
     // descriptor, the RSSI of unused receive chains, the WTBL index of a sender with two entries, and the own-MAC index

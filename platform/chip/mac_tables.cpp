@@ -249,7 +249,7 @@ void MacTables::countPreambleAndFrame(u32 band)
 
 void MacTables::addAirtime(u32 entry, u32 tid, bool by_us, u32 us)
 {
-    constexpr u8 category[] = {1, 0, 0, 1, 2, 2, 3, 3}; // order of the airtime counters: BK, BE, VI, VO
+    constexpr u8 category[] = {1, 0, 0, 1, 2, 2, 3, 3}; // counter of each TID: BK 0, BE 1, VI 2, VO 3
     wtbl(entry, 19 + 2 * category[tid & 7] + !by_us) += us;
 }
 

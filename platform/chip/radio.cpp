@@ -355,7 +355,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x47, .length = {8}, .run = setHeaderTranslation},
     {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = setRepeaterAddresses},
     {.ext = 0x49, .length = {528}, .run = updateBeacon},
-    {.ext = 0x4D, .length = {4}}, // the second receive path leaves the band's channel or returns
+    {.ext = 0x4D, .length = {4}}, // notice: the second receive path leaves the band's channel or returns
     {.ext = 0x4E, .length = {76}, .run = setAntennaPath},
     {.ext = 0x70, .length = {4}}, // energy detection (EDCCA)
     {.ext = 0x73, .length = {4}}, // power saving of an access point without stations
