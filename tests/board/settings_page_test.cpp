@@ -43,7 +43,7 @@ TEST(SettingsPage, EachCommandAndProfileKeyHasRow)
         for (const Keyword &keyword : driver_keywords(command))
             page.expectRow(command, keyword.name);
 
-    const std::regex key(R"re(\{"(\w+)",\s*\w+,\s*\w+,\s*load_)re"); // a row of a PROFILE_KEY table
+    const std::regex key(R"re(\{"(\w+)",\s*\w+,\s*\w+)re"); // a row that loads a key, or merges it from two files
     u32 keys = 0;
     for (const auto &file : std::filesystem::directory_iterator("ql_wifi/embedded/common/profile")) {
         std::ifstream source(file.path());

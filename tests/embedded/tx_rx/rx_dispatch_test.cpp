@@ -252,7 +252,8 @@ TEST_F(RxDispatch, ClientLinkReportsNewTransmitterOfATidToTheChip)
         {QOS_DATA, 2, 6, ""},
         {QOS_DATA, 1, 5, ""}, // another TID
         {BLOCK_ACK_REQUEST, 2, 5, "21310=2020202 21314=450202 "},
-        {PLAIN_DATA, 1, 5, ""}, // the frame has no TID
+        {QOS_DATA, 2, 0, ""},
+        {PLAIN_DATA, 1, 0, ""}, // the descriptor has 0, but the frame has no TID
     };
     for (const auto &f : frames) {
         std::vector<u8> frame = DATA;

@@ -45,12 +45,13 @@ TEST_F(PowerLimitFile, ChannelsWithEqualLimitsShareARow)
                      "Ch 3 17 19\n"
                      "Ch4 17 18\n"
                      "Ch\n"
+                     "Ch5 0 0 17 18\n" // 0 0: CCK, which lines for 5 GHz leave out. So the limits equal those of Ch34
                      "Band:  5\n"
                      "Ch34 17 18\n"
                      "Ch36 17 18 19 20 21 1 2 3 4 5 6 7 1 2 3 4 5 6 7 80 81 82\n"
                      "Ch40 17");
     EXPECT_EQ(1, VSMPSetSingleSKUParameters(pAd));
-    EXPECT_EQ("0:1,2 0:3 0:4 1:34 1:36 ", describeRows()) << "a line that may be cut is left out";
+    EXPECT_EQ("0:1,2 0:3 0:4 0:5 1:34 1:36 ", describeRows()) << "a line that may be cut is left out";
     EXPECT_EQ((std::array<u8, 4>{0, 34, 42, 160}),
               (std::array<u8, 4>{lastRowLimits().CCK[0], lastRowLimits().OFDM[0], lastRowLimits().OFDM[4],
                                  lastRowLimits().VHT80[0]}));
