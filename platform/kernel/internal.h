@@ -27,10 +27,6 @@ extern const Part user_part;   // user.cpp: has no objects that a module must fr
 // memory still contains a pending timer, a queued tasklet, a held lock, or an object that a thread waits for.
 void check_freed_memory(const void *start, std::size_t size);
 
-// sched: true if the caller is a thread with bottom halves enabled, not an interrupt handler, a softirq or an event.
-// The thread of main() or of a test counts as well. No code calls this function.
-bool in_thread_context();
-
 // sched: sleeps for "us" microseconds of virtual time. Everything that falls due in this time happens.
 void run_for(u64 us);
 

@@ -9,7 +9,6 @@ using namespace detail;
 
 bool in_interrupt() { return cpu.busy > 0; }
 bool irqs_disabled() { return cpu.irq_off; }
-bool detail::in_thread_context() { return !in_interrupt() && !cpu.in_event; }
 
 void local_irq_disable()
 {
