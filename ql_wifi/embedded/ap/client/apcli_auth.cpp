@@ -95,15 +95,17 @@ void ApCliPeerAuthRspAtSeq2Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI AUTH - PeerAuthSanity() sanity check fail\n");
         return;
     }
-    // A response that accepts another algorithm than we asked for contains no challenge text.
-    if (!is_from_root_ap(who, auth.Addr2) || auth.Seq != 2 || (!auth.Status && auth.Alg != who.link->MlmeAux.Alg))
+    if (!is_from_root_ap(who, auth.Addr2) || auth.Seq != 2)
         return;
     LOG(LOG_CLIENT, LOG_TRACE,
         who.client ? "AUTH - Repeater Cli Receive AUTH_RSP seq#2 to me (Alg=%d, Status=%d)\n"
                    : "APCLI AUTH - Receive AUTH_RSP seq#2 to me (Alg=%d, Status=%d)\n",
         auth.Alg, auth.Status);
     VSMPCancelTimer(&who.conn->AuthTimer, nullptr);
-    if (auth.Status != 0 || who.link->MlmeAux.Alg == ALG_OPEN) {
+    // An open-system response contains no challenge text. It may come although MlmeAux.Alg is ALG_SHARED, because
+    // another repeater client of the link has sent its request meanwhile. A challenge that nobody has asked for is not
+    // encrypted: the result would reveal key stream.
+    if (auth.Status != 0 || auth.Alg == ALG_OPEN || who.link->MlmeAux.Alg == ALG_OPEN) {
         finish_authentication_attempt(pAd, who, auth.Status);
         return;
     }

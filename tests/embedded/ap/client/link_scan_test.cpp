@@ -403,8 +403,8 @@ TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
 }
 
 // A forged response accepts "open system", although the link asked for a shared key. It contains no challenge text, so
-// the link must not answer it. The answer once contained 128 bytes of the kernel's stack.
-TEST(LinkSecurity, ResponseWithoutChallengeIsIgnored)
+// the link must not answer it with one. The answer once contained 128 bytes of the kernel's stack.
+TEST(LinkSecurity, ResponseWithoutChallengeGetsNoChallengeResponse)
 {
     RootApTestbed testbed({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}, .wep_shared = true}, 6);
     testbed.air.watcher.watches = false;

@@ -105,6 +105,44 @@ TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
     }
 }
 
+// With WEPAUTO, each client first asks for a shared key, is refused, and then asks for open system. The root access
+// point needs 5 ms for a response, and the next client asks for a shared key meanwhile. No request may need a
+// repetition.
+TEST(RepeaterClient, ClientsAuthenticateWithDifferentAlgorithmsAtOnce)
+{
+    RepeaterTestbed testbed("MACRepeaterEn=1\nMACRepeaterOuiMode=2\nApCliEnable=0\n",
+                            {.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}, 6);
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    for (const char *command : {"ApCliAuthMode=WEPAUTO", "ApCliEncrypType=WEP", "ApCliEnable=1"})
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
+    u32 requests = 0;
+    bool is_late = false;
+    testbed.air.fate = [&](const Frame &frame) {
+        const bool is_response = frame.kind() == AUTHENTICATION && frame.address(2) == RootApTestbed::ROOT;
+        requests += frame.kind() == AUTHENTICATION && !is_response;
+        if (!is_response || is_late)
+            return Fate::Arrives;
+        const Bytes body(frame.body().begin(), frame.body().end());
+        testbed.air.scheduleAction(&testbed, 5000, [&, body, to = frame.address(1)] {
+            is_late = true;
+            testbed.root.sendManagement(to, AUTHENTICATION, body);
+            is_late = false;
+        });
+        return Fate::IsLost;
+    };
+    testbed.addHosts(4);
+    for (const Endpoint &host : testbed.hosts) {
+        testbed.kernel.send("apcli0", buildEthernetFrame(testbed.server.address, host.address, "knock knock"));
+        testbed.wait(7);
+    }
+    testbed.wait(3000);
+    EXPECT_TRUE(testbed.areAllClientsConnected());
+    EXPECT_EQ(8u, requests);
+    testbed.air.fate = nullptr;
+    testbed.air.cancelActions(&testbed);
+}
+
 // A virtual machine sends a DHCP request with its own client address, in a frame from the host's MAC address. The DHCP
 // server once offered the virtual machine the IP address of the host.
 TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
