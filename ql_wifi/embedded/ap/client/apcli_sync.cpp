@@ -11,7 +11,7 @@
 //   apcli_loop.cpp).
 // - find_common_security: the link and the access point have no authentication mode or no cipher in common. Or the link
 //   requires protected management frames, which the access point does not support.
-// - is_best_root_ap: the access point is on another channel than the link. Only automatic connect and WPS search other
+// - consider_root_ap: the access point is on another channel than the link. Only automatic connect and WPS search other
 //   channels. Automatic connect chooses by is_root_ap_candidate (apcli_auto_connect.cpp).
 // - The access point refuses the authentication or association, or does not answer (apcli_auth.cpp, apcli_assoc.cpp).
 // - The passphrase is wrong: the most frequent reason. The link is associated, but the access point rejects message 2
@@ -464,15 +464,11 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- beacons and probe responses during the window ---------------------------------------------------------------
-// True: the access point is on the link's channel, and is better than the link's choice so far. The stronger signal is
-// better, but the access point with which the last join failed comes last. level: signal in dBm.
+// True: the access point is better than the link's choice so far. The stronger signal is better, but the access point
+// with which the last join failed comes last. level: signal in dBm.
 bool is_best_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list, s32 level)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
-    if (list.Channel != aux.Channel) {
-        LOG(LOG_CLIENT, LOG_TRACE, "SYNC - current ie channel=%d, apcli channel=%d!\n", list.Channel, aux.Channel);
-        return false;
-    }
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - previous Rssi = %ld current Rssi=%ld\n", aux.Rssi, level);
     const bool has_failed = os_equal_mem(link.LastFailedBssid, list.Bssid, ADDR_LEN),
                best_has_failed = os_equal_mem(link.LastFailedBssid, aux.Bssid, ADDR_LEN);
@@ -585,9 +581,13 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
     if (!entry || !find_common_security(link, *entry, &both))
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - receive desired PROBE_RSP at JoinWaitProbeRsp... Channel = %d\n", list.Channel);
-    const bool has_wanted_bssid = wanted_network(link).bssid;
-    if (has_wanted_bssid && list.Channel != link.wdev.channel) // received from a neighbouring channel: a scan finds it
+    // The frame may have been received from a neighbouring channel. A scan finds the access point there.
+    if (list.Channel != link.wdev.channel) {
+        LOG(LOG_CLIENT, LOG_TRACE, "SYNC - current ie channel=%d, apcli channel=%d!\n", list.Channel,
+            link.wdev.channel);
         return;
+    }
+    const bool has_wanted_bssid = wanted_network(link).bssid;
     if (!has_wanted_bssid) {
         const s32 level = strongest_rssi(pAd, Elem);
         if (!is_best_root_ap(link, list, level))
