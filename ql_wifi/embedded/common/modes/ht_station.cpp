@@ -202,11 +202,24 @@ static u8 common_vht_width(u8 own_bw, const VHT_CAPABILITY *peer, const VHT_OPER
     return std::min({widths[own_bw & 3], runs, can});
 }
 
+// True: the peer receives VHT rates with a number of streams that we can send.
+static bool has_common_vht_rate(const WDEV *wdev, const VHT_CAPABILITY *peer)
+{
+    constexpr u32 none = 3;
+    const u32 map = peer->RxMcsMap;
+    for (u32 streams = 0; streams < wlan_config_get_tx_stream(wdev); streams++)
+        if ((map >> 2 * streams & 3) != none)
+            return true;
+    return false;
+}
+
 void vht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VHT_CAPABILITY *peer, const VHT_OPERATION *op)
 {
     WDEV *wdev = entry->wdev;
     TX_RATE_WORD &most = entry->MaxHTPhyMode;
     const u32 info = peer->Info;
+    if (!has_common_vht_rate(wdev, peer)) // the station gets HT rates
+        return;
     most.MODE = MODE_VHT;
     announce_non_greenfield_station(pAd, wdev);
     if (most.BW != BW_40)
@@ -225,7 +238,6 @@ void dot11_vht_mcs_to_internal_mcs(VSMP_ADAPTER *, const WDEV *wdev, const VHT_C
     // Highest MCS for each width (BW_*) and number of streams.
     constexpr u8 limits[4][4] = {{8, 8, 9, 8}, {9, 9, 9, 9}, {9, 9, 9, 9}, {9, 9, 8, 9}};
     const u16 map = peer->RxMcsMap;
-    rate->MCS = 0; // replaces the HT MCS also if the map is empty
     for (u32 streams = 1; streams <= 4 && streams <= wlan_config_get_tx_stream(wdev); streams++) {
         const u8 code = map >> 2 * (streams - 1) & 3;
         if (code == 3)

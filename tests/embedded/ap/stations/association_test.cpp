@@ -309,15 +309,17 @@ TEST(Association, LostDeauthIsRetriedWhileOtherRadioIsSilent)
     EXPECT_EQ(Station::State::Away, phone.state());
 }
 
-// The station's VHT element lists no rates. The firmware refuses a record with an HT rate in VHT mode.
-TEST(Association, StationWithoutVhtRatesGetsValidRecord)
+// The station's VHT element lists no rates. The station must get frames at HT rates, and at most 40 MHz wide.
+TEST(Association, StationWithoutVhtRatesIsServedAtHtRates)
 {
-    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\n");
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     Station &phone = testbed.station("phone");
     for (const u32 rates_at : {4, 5, 8, 9})
         phone.behaviour.vht[rates_at] = 0xFF;
     EXPECT_TRUE(phone.join("ci"));
+    testbed.stack("vn0").send(phone.address(), "hello");
+    EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
 }
 
 TEST(Association, FailsWhenFirmwareRefusesStation)
