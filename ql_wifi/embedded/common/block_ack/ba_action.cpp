@@ -37,8 +37,13 @@ enum : u16 { ACCEPTED = 0, FAILED = 1, DECLINED = 37, INVALID_PARAMETERS = 38 };
 enum : u16 { BA_PARAM_AMSDU = 0x1, BA_PARAM_IMMEDIATE = 0x2 };
 u16 ba_parameters(bool amsdu, u8 tid, u8 window) { return u16(amsdu | BA_PARAM_IMMEDIATE | tid << 2 | window << 6); }
 u8 tid_of_ba_parameters(u16 ba_params) { return ba_params >> 2 & 0xF; }
-// Returns the window size, at most 255: the field has ten bits, but the chip supports only eight.
-u8 window_of_ba_parameters(u16 ba_params) { return u8(std::min(ba_params >> 6, 0xFF)); }
+// Returns the window size that the peer allows, at most 255: the field has ten bits, but the chip supports only eight.
+// A peer without a limit sends 0, and so does a peer with a window of 1024.
+u8 window_of_ba_parameters(u16 ba_params)
+{
+    const u32 window = ba_params >> 6;
+    return window && window < 0xFF ? u8(window) : u8(0xFF);
+}
 
 // Bodies of the block-ack action frames, without the bytes for category and action.
 struct AddbaRequest {
@@ -374,8 +379,8 @@ static bool lacks_required_frame_protection(const MAC_TABLE_ENTRY *entry, const 
 
 static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaRequest &wish)
 {
-    const u8 tid = tid_of_ba_parameters(wish.ba_params), most = max_rx_ba_window(pAd),
-             wanted = window_of_ba_parameters(wish.ba_params);
+    const u8 tid = tid_of_ba_parameters(wish.ba_params),
+             window = std::min(max_rx_ba_window(pAd), window_of_ba_parameters(wish.ba_params));
     BhLock guard{pAd->BATableLock};
     if (!is_active_peer(pEntry))
         return false;
@@ -390,7 +395,7 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     ba->REC_BA_Status = REC_BA_ACCEPTED;
     // A repeated ADDBA request never makes the window smaller. Another device may have forged the request, and late
     // frames would then be dropped as too old.
-    ba->BAWinSize = std::max(wanted && wanted < most ? wanted : most, renews ? ba->BAWinSize : u8(0));
+    ba->BAWinSize = std::max(window, renews ? ba->BAWinSize : u8(0));
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;
     ba->TimeOutValue = wish.timeout;
@@ -434,13 +439,12 @@ void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     }
     const auto wish = read_ba_action_body<AddbaRequest>(elem);
     const u16 status = accept_or_decline_addba_request(pAd, entry, elem, wish);
-    const u8 most = max_rx_ba_window(pAd), wanted = window_of_ba_parameters(wish.ba_params);
+    const u8 window = std::min(max_rx_ba_window(pAd), window_of_ba_parameters(wish.ba_params));
     const bool amsdu = status == ACCEPTED && wish.ba_params & BA_PARAM_AMSDU && pAd->chipCap.hw_amsdu;
-    const AddbaResponse answer{
-        .token = wish.token,
-        .status = status,
-        .ba_params = ba_parameters(amsdu, tid_of_ba_parameters(wish.ba_params), wanted ? std::min(wanted, most) : most),
-        .timeout = 0};
+    const AddbaResponse answer{.token = wish.token,
+                               .status = status,
+                               .ba_params = ba_parameters(amsdu, tid_of_ba_parameters(wish.ba_params), window),
+                               .timeout = 0};
     if (send_action_frame(pAd, entry, CATEGORY_BLOCK_ACK, ADDBA_RESPONSE, answer) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "ACTION - PeerBAAction() allocate memory failed ");
 }

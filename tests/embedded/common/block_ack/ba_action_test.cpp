@@ -216,13 +216,15 @@ TEST_F(BlockAckSession, AddbaResponseStartsOrEndsTheSession)
     EXPECT_EQ((Bytes{3, 2} + le16Bytes(5 << 12 | 1 << 11) + le16Bytes(39)), takeFirstSentBlockAckFrame());
     expectNoSessions();
 
-    // A Wi-Fi 6 station has a larger window than the chip.
-    BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
-    respond(0, 256);
-    EXPECT_EQ(pAd->CommonCfg.BACapability >> 8 & 0xFF, firmware().sent_ba[5]);
-    BAOriSessionTearDown(pAd, station->wcid, 5, FALSE, FALSE);
-    wait(20);
-    takeSentBlockAckFrames();
+    // Wi-Fi 6 stations have larger windows than the chip. A window of 1024 leaves 0 in the field.
+    for (const u32 window : {256, 1024 & 0x3FF}) {
+        BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
+        respond(0, window);
+        EXPECT_EQ(pAd->CommonCfg.BACapability >> 8 & 0xFF, firmware().sent_ba[5]) << window;
+        BAOriSessionTearDown(pAd, station->wcid, 5, FALSE, FALSE);
+        wait(20);
+        takeSentBlockAckFrames();
+    }
 
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
     respond(37, 0);
