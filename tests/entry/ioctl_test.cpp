@@ -55,6 +55,7 @@ TEST_F(IoctlTest, IoctlResultDependsOnRightsBufferAndInterfaceState)
         {SHOW, "WscPin", 6, true, 0},
         {SHOW, "fdbn9log", 8, false, -T_EINVAL}, // stops a processor of the chip
         {SHOW, "bbpinfo", 7, false, -T_EINVAL},  // fills the log
+        {SHOW, "descinfo=0", 10, false, -T_EINVAL},
         {SHOW, "pleinfo=1", 9, false, -T_EINVAL},
         {SHOW, "pleinfo=1", 9, true, 0},
         {BBP, "", 0, true, 0},

@@ -196,7 +196,7 @@ bool Show_DescInfo_Proc(VSMP_ADAPTER *pAd, char *arg)
     return true;
 }
 
-constexpr PRIV_CMD_ENTRY kShow[] = {{"descinfo", Show_DescInfo_Proc}};
+constexpr PRIV_CMD_ENTRY kShow[] = {{"descinfo", Show_DescInfo_Proc, CMD_FOR_ANY, CMD_NEEDS_ADMIN}};
 constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_MAC, VSMPIoctlMAC}};
 
 } // namespace
