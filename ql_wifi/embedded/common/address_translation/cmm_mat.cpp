@@ -141,7 +141,7 @@ bool MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
     // A group address in `host` means that the packet is a unicast copy of a group frame, or that its host is unknown.
     // The packet is dropped if this driver has sent it, or if another link forwards the group frames. A host that
-    // received its own ARP probe would give up its IP address.
+    // received a copy of its own ARP probe would take it for the probe of another host, and give up its IP address.
     if (host && host[0] & 1 &&
         (detect_own_echo_and_update_links(pAd, pkt->dev, source_address_of(pkt)) ||
          ignores_group_frames_on_link(pkt->dev)))

@@ -253,7 +253,7 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     }
     LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
     buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
-    // Adapts the frames to each station to the channel width that the new beacon announces.
+    // Every change of the channel width ends in a new beacon. The frames to each station adopt the new width here.
     if (required)
         update_station_operating_modes(pAd, wdev);
 }
@@ -303,7 +303,7 @@ void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *pAd)
     if (ate_running(pAd) || must_use_20mhz(pAd, false))
         return;
     restore_40mhz_on_2g(pAd);
-    // Makes MacTableMaintenance() report the new width to the stations.
+    // Makes MacTableMaintenance() report the new width to the stations that support 20/40 MHz coexistence.
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;
 }
 

@@ -15,8 +15,8 @@ void ORIBATimerTimeout(VSMP_ADAPTER *); // called once a second; only checks the
 // --- sessions for frames that we send -------------------------------------------------------------------------------
 void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority); // requests a session if settings and station allow it
 // Sends an ADDBA request after delay_ms, or after three seconds if the peer has declined a session before. Repeats the
-// request every two seconds until the peer responds. After seven requests, the session is deleted. forced: a session
-// starts even if automatic sessions are off, and always after delay_ms.
+// request every two seconds until the peer responds. After seven requests without a response, the session is deleted.
+// forced: a session starts even if automatic sessions are off, and always after delay_ms.
 void BAOriSessionSetUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 tid, u16 timeout, u32 delay_ms, u8 forced);
 // Sends a BlockAckReq for each active session in which we send frames. This moves the peer's receive window to our next
 // sequence number.

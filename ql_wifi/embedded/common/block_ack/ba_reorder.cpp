@@ -357,8 +357,8 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 }
 
 // Returns the last sequence number before a new session. This is the number before the start that the ADDBA request
-// announced, or the number of a later frame that the peer has sent since. If `frame` does not fit into the window
-// behind this number, the session starts with `frame`.
+// announced, or the number of a later frame that the peer has sent since. If `frame` does not fit into the window after
+// this number, the session starts with `frame`.
 u16 sequence_number_before_session(VSMP_ADAPTER *pAd, const BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];

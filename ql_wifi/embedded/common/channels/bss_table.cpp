@@ -311,8 +311,9 @@ void BssCipherParse(BSS_ENTRY *entry)
     entry->AKMMap = entry->PairwiseCipher = entry->GroupCipher = 0;
     entry->bSES = FALSE;
     entry->IsSupportSHA256KeyDerivation = FALSE;
-    // Uses only the first RSN element that fits into MAC_TABLE_ENTRY::RsnIe. A client link compares this element in the
-    // 4-way handshake, and so detects a forged beacon.
+    // Uses only the first RSN element that fits into MAC_TABLE_ENTRY::RsnIe, because copy_negotiated_security() stores
+    // the same element. A client link compares the stored element in the 4-way handshake, and so detects a forged
+    // beacon.
     bool has_rsn = false;
     FrameView view{std::span(entry->VarIEs).first(entry->VarIELen)};
     for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view)) {

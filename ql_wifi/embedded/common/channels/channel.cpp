@@ -114,7 +114,7 @@ void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
     pAd->CoexFallbackTo20 = TRUE;
     VSMP_GetCurrentSystemTime(&pAd->CoexFallbackTime);
     pAd->DetectOverlappingPeriodicRound = rounds;
-    start_40mhz_restore_timer(pAd); // the BSSs may use 40 MHz again when this timer ends
+    start_40mhz_restore_timer(pAd);
     for (WDEV *wdev : pAd->wdev_list) {
         // A client link uses the width of its root access point.
         if (!wdev || wdev->channel != channel || wdev->wdev_type == WDEV_TYPE_APCLI)

@@ -98,7 +98,7 @@ void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    // No WPS push button of this link waits for the scan, or the partial scan continues.
+    // The scan was not for a WPS push button of this link, or it is a partial scan that continues.
     if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel)
         return;
     if (wsc.WscApCliScanMode)

@@ -211,8 +211,8 @@ static bool switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // True: the channel is too narrow for this interface or for the first BSS of the band. That BSS would select another
-// channel when it starts. While a client link is up, no channel is too narrow, since the link must be able to follow
-// its root access point.
+// channel when it starts. Always false while a client link of the band is up: the link can then follow its root access
+// point to any channel, and the BSSs use the width that this channel allows.
 static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const u8 band = HcGetBandByWdev(wdev);

@@ -254,8 +254,8 @@ bool PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_
             continue;
         WscCheckPeerDPID(pAd, &frame.left[0], element.body);
         const std::span<const u8> attributes = element.body.subspan(4);
-        // Every WPS attribute begins with 0x10. An element that begins with another byte continues the previous
-        // element. Any other element replaces the attributes of the previous elements.
+        // Every WPS attribute begins with 0x10. An element that begins with this byte replaces the attributes of the
+        // previous elements. An element that begins with another byte continues the previous element.
         if (attributes[0] == 0x10)
             wsc.len = 0;
         wsc.append(attributes);

@@ -85,7 +85,7 @@ static void delete_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
     HW_WIFISYS_PEER_LINKDOWN(pAd, &end);
 }
 
-// Ends the chip's records of all leaving peers for which is(peer) is true.
+// Deletes the chip's records of all leaving peers for which is(peer) is true.
 template <class Is>
 static void finish_peer_removals(VSMP_ADAPTER *pAd, Is is)
 {
@@ -94,8 +94,8 @@ static void finish_peer_removals(VSMP_ADAPTER *pAd, Is is)
         delete_station_record(pAd, end);
 }
 
-// Ends the chip's record of a peer. If the chip still has frames for the peer, or recovers from an error and would miss
-// the command, the record first waits in PeerRemovals. It never waits if the card is gone or the radio is off.
+// Deletes the chip's record of a peer. If the chip still has frames for the peer, or recovers from an error and would
+// miss the command, the record first waits in PeerRemovals. It never waits if the card is gone or the radio is off.
 void delete_station_record_after_tx(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
     if (!can_chip_send_for_wdev(pAd, entry->wdev) ||
@@ -192,7 +192,7 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
 
 // --- free WCIDs for new stations ----------------------------------------------------------------------------------
 // Never chooses a peer with a key, because the chip would send the peer's remaining frames unencrypted. An attacker
-// could cause this, since any device can fill the station table.
+// could cause this: any device can disconnect a station by a forged frame, and fill the station table.
 bool finish_oldest_keyless_removal(VSMP_ADAPTER *pAd)
 {
     const PEER_REMOVAL *longest = nullptr;

@@ -20,7 +20,8 @@ inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_N
 // Called before interfaces close or restart. Sleeps until the chip has returned all frames for peers that have left
 // these interfaces, and all group frames, whose key is deleted with the BSS. Gives up on the peers after 1 s: their
 // records then stay after the interface has closed. Gives up on group frames if none was returned for 3 s. Doesn't wait
-// while a channel switch or a scan interrupts the band.
+// while a channel switch or a scan interrupts the band. Finally calls finish_due_peer_removals(), because the records
+// of peers must be deleted before the record of their BSS.
 void wait_for_tx_and_finish_removals(VSMP_ADAPTER *, u32 interfaces);
 
 // Called when a peer joins its network again. If the chip still has frames for the peer, the peer keeps its key and its

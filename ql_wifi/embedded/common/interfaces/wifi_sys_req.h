@@ -24,6 +24,6 @@ Status HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *, const WIFISYS_REQ *);
 Status HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits);
 
 // Disconnects a station that the firmware has refused, because the station would otherwise believe that it is
-// connected. Only the management task and the thread that programs the chip may call this function. In another thread,
-// the WCID could meanwhile belong to another station.
+// connected. Only two threads may call this function: the management task, which assigns WCIDs, and the thread that
+// programs the chip, which releases them. In another thread, the WCID could meanwhile belong to another station.
 void disconnect_refused_station(VSMP_ADAPTER *, u8 wcid);

@@ -58,7 +58,7 @@ static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 template <auto Get, auto Set>
 static bool apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
-    // ends an announced channel switch at once, so that the new width belongs to the new channel
+    // completes an announced channel switch at once, so that the new width applies to the new channel
     finish_announced_channel_switch(pAd, wdev);
     const u8 before = Get(wdev), ht_bw = wlan_operate_get_ht_bw(wdev);
     const u8 tuned = HcGetBw(pAd, wdev), centre = wdev->CentralChannel, ht_centre = pAd->CommonCfg.CentralChannel;

@@ -204,8 +204,8 @@ static void load_wireless_modes(const PROFILE &profile, const PROFILE_KEY &row)
             bss.wdev.PhyMode = ap.MBSSID[0].wdev.PhyMode;
         wmode_valid_and_correct(profile.pAd, &bss.wdev.PhyMode);
     }
-    if (profile.pAd->CommonCfg
-            .dbdc_mode) // each band has its own radio, so a BSS keeps only the modes of its channel's band
+    // With two bands, each band has its own radio, so a BSS keeps only the modes of its channel's band.
+    if (profile.pAd->CommonCfg.dbdc_mode)
         for (MBSS_ENTRY &bss : bss_list(profile.pAd))
             limit_modes_to_channel_band(bss.wdev);
     LOG(LOG_CFG, LOG_TRACE, "PhyMode=%d\n", ap.MBSSID[ap.BssidNum - 1].wdev.PhyMode);

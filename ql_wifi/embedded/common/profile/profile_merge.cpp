@@ -285,7 +285,7 @@ bool has_numbered_key(const MERGE &merge, u32 file, const MERGE_RULE &rule)
     return false;
 }
 
-// Reads the value of one BSS from a list into m.value. False: the list has no value for this BSS.
+// Reads the value of one BSS from a list into merge.value. False: the list has no value for this BSS.
 bool read_value_of_bss(MERGE &merge, u32 file, const MERGE_RULE &rule, u32 bss, u32 nth)
 {
     if (rule.may_have_semicolon && merge.from->bss_num[file] == 1)

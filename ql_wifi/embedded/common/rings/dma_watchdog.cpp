@@ -143,8 +143,8 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     VS54XXDMADisable(pAd);
     os_msec_delay(1);
     pAd->bPdmaReset = 1;
-    // Only the next buffer in RX ring 0 is dropped, and not the next PDMA_RESET_DROPS buffers. Firmware events are in
-    // ring 1, and are also read after the reset.
+    // Only one buffer of RX ring 0 is dropped after this reset, because each buffer may contain a frame. Firmware
+    // events are in ring 1, and are read as usual.
     pAd->RxDropCount = PDMA_RESET_DROPS - 1;
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_25, GLO_RESET_25);
     reset_host_interface(pAd);

@@ -304,7 +304,8 @@ struct RxRingReader {
 
     // Loads the beginning of the next frame into the cache, if the chip has already written the frame. The chip's index
     // can run ahead of the frames. If a buffer were loaded too early, the driver would later read old bytes, because
-    // linux_pci_unmap_single() discards no cache lines. Returns word1 of the frame's descriptor.
+    // linux_pci_unmap_single() discards no cache lines on the board's processor. Returns word1 of the frame's
+    // descriptor.
     u32 prefetch_next_frame()
     {
         const RING_CELL &next = head();

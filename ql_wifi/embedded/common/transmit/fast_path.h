@@ -24,5 +24,6 @@ void fast_path_drop_packets_of_wcid(VSMP_ADAPTER *, u8 wcid);
 void fast_path_drop_mgmt_frames_of_kind(VSMP_ADAPTER *, u8 kind);
 
 // Writes the source address of a frame that is sent over a client link: the address of the link, or of the repeater
-// client. Returns the packet to send, which may be a new one. Null: the packet was freed.
+// client, whose idle time (Activity) starts again. Returns the packet to send, which may be a new one. Null: the packet
+// was freed.
 NDIS_PACKET *translate_source_and_mark_active(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);

@@ -32,8 +32,8 @@ bool needs_software_queue(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 }
 
 // True: the frame may be sent without classify_and_check_port(), because the chip finds its priority and queue. This
-// holds for most frames. Exceptions are frames to a closed port, frames with a VLAN tag or a length field, and frames
-// that are too short for an IPv4 header.
+// holds for most frames. Three kinds of frames still have to be checked: frames to a closed port, which only EAPOL may
+// pass, frames with a VLAN tag or a length field, and frames that are too short for an IPv4 header.
 static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTRY &receiver)
 {
     constexpr u32 headers = ETH_HEADER_LEN + 20;

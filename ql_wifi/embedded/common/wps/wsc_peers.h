@@ -11,7 +11,7 @@
 bool is_wps_exchange_running(const WSC_CTRL &); // True: a WPS exchange with the peer EntryAddr is running
 // True: our last M1 went to an external registrar, which may configure this access point.
 bool is_enrollee_of_external_registrar(const WSC_CTRL &);
-// True: no WPS exchange with another peer is running, so this station may begin one.
+// True: no WPS exchange with another peer is running, so this station may begin one, or associate to begin one.
 bool may_begin_wps_exchange(const WSC_CTRL &, const u8 *addr);
 
 // --- stations that have requested WPS from a BSS (WscPeerList). These functions lock the list themselves ---
