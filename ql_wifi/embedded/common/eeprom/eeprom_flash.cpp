@@ -132,7 +132,7 @@ static void replace_last_mac_byte(VSMP_ADAPTER *pAd)
     addr[ADDR_LEN - 1] = previous_or_random_mac_byte(pAd, addr, ADDR_LEN - 1);
 }
 
-static void replace_eeprom_image_in_flash(VSMP_ADAPTER *pAd)
+static void load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
 {
     if (!load_replacement_eeprom_file(pAd)) {
         if (!load_default_eeprom_image(pAd)) {
@@ -160,5 +160,5 @@ void vsmp_nv_init(VSMP_ADAPTER *pAd)
     load_calibration_buffers(pAd, __func__, read_flash_calibration);
     set_e2p_source(pAd, E2P_SRC_FLASH, nullptr);
     if (!whole || !is_eeprom_chip_id_valid(pAd))
-        replace_eeprom_image_in_flash(pAd);
+        load_replacement_eeprom_image(pAd);
 }
