@@ -66,8 +66,8 @@ bool forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pk
         return false;
     forward_frame_copy(pAd, wdev, pkt, to->wcid);
     // True: the bridge also forwards the frame to the neighbouring access point. A station that still sends to us has
-    // not moved: another device has used its address.
-    return to->IsBehindNeighbourAp && to->SilentSeconds;
+    // not moved: another device has used its address. SilentSeconds is updated once a second, OneSecRxBytes at once.
+    return to->IsBehindNeighbourAp && to->SilentSeconds && !to->OneSecRxBytes;
 }
 
 bool is_sender_authorized(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)

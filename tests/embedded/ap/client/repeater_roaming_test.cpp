@@ -139,8 +139,8 @@ TEST(RepeaterRoaming, StationThatRoamedToAnotherCardIsReachable)
     EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages());
 }
 
-// A device behind the bridge sends a broadcast with the phone's address. It must not receive what the tablet sends to
-// the phone, which is still associated.
+// A device behind the bridge sends a broadcast with the phone's address. The phone is still associated: it was silent,
+// and then talks to the tablet. The device must not receive what the tablet sends to the phone.
 TEST(RepeaterRoaming, ForgedBroadcastDoesNotSendStationsFramesToTheBridge)
 {
     Testbed testbed;
@@ -148,10 +148,11 @@ TEST(RepeaterRoaming, ForgedBroadcastDoesNotSendStationsFramesToTheBridge)
     Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
     Stack stack = testbed.stack("vn0");
+    testbed.wait(3000);
     stack.send(buildEthernetFrame(BROADCAST_ADDRESS, phone.address(), "who is there"));
     for (u32 i = 0; i < 30; i++) {
+        phone.sendMessage(tablet.address(), "another photo?");
         tablet.sendMessage(phone.address(), "photo");
-        phone.sendMessage(tablet.address(), "thanks");
         testbed.wait(100);
     }
     EXPECT_EQ(Texts(30, "photo"), phone.receivedMessages());
