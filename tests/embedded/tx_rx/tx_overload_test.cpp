@@ -243,6 +243,52 @@ TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
     }
 }
 
+// The chip still holds many frames for the tablet when downloads to other stations use up most tokens. The tablet must
+// get the EAPOL frames of its handshake.
+TEST(TxOverload, BacklogOfStationDoesNotBlockEapol)
+{
+    constexpr u32 gates = 0x20D00, background = 0xF;
+    OverloadTestbed testbed(1, "");
+    const std::array names{"tablet", "1", "2", "3", "4", "5"};
+    for (const char *name : names)
+        ASSERT_TRUE(testbed.station(name).join("ci"));
+    Station &tablet = testbed.station("tablet");
+    tablet.takeReceivedFrames();
+    testbed.pAd->PktTokenCtrl->TxTokenLowMark = testbed.freeTokens() - 1000;
+    testbed.qchip.word(gates) &= ~background;
+    const auto packet = [&](const Station &to, u16 type) {
+        return air::buildEthernetFrame(to.address(), testbed.stack("vn0").address(), type, Bytes(400, 0x20));
+    };
+    for (const char *name : names)
+        for (u32 i = 0; i < 500; i++)
+            testbed.kernel.send("vn0", packet(testbed.station(name), 0x0800));
+    const Bytes eapol = packet(tablet, 0x888E);
+    testbed.stack("vn0").send(eapol);
+    EXPECT_EQ(Frames{eapol}, tablet.takeReceivedFrames());
+    testbed.qchip.word(gates) |= background;
+    testbed.qchip.data->scheduleSending();
+}
+
+// A loop between two switches repeats a broadcast ARP request without end. Stations must still reach each other.
+TEST(TxOverload, BroadcastArpFloodCostsStationsNoFrames)
+{
+    OverloadTestbed testbed(1, "");
+    Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
+    ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
+    testbed.pAd->PktTokenCtrl->TxTokenLowMark = testbed.freeTokens() - 300;
+    testbed.qchip.data->air_us = 1000, testbed.qchip.data->max_frames_at_once = 5;
+    const Bytes request =
+        air::buildEthernetFrame(air::BROADCAST_ADDRESS, testbed.stack("vn0").address(), 0x0806, Bytes(46));
+    for (u32 i = 0; i < 100; i++) {
+        for (u32 n = 20; n--;)
+            testbed.kernel.send("vn0", request);
+        phone.sendMessage(laptop.address(), "hello");
+        testbed.kernel.run(1000);
+    }
+    testbed.wait(500);
+    EXPECT_EQ(Texts(100, "hello"), laptop.receivedMessages());
+}
+
 // A television on the wire receives a multicast stream, which the bridge also sends to the Wi-Fi. The groups 239.0.0.x
 // are mapped to the same Ethernet addresses as 224.0.0.x.
 TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
