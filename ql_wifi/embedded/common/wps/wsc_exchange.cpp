@@ -512,7 +512,9 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         wsc->WscActionMode = 0;
         wsc->WscState = WSC_STATE_OFF;
     }
-    wsc->EapMsgRunning = TRUE;
+    // Stations that don't want WPS may also send EAPOL-Start. WPS begins when the station answers with its identity.
+    // Until then, the station may begin the WPA handshake.
+    wsc->EapMsgRunning = FALSE;
     os_move_mem(wsc->EntryAddr, a, ADDR_LEN);
     entry->WscPeer = TRUE;
     entry->WscCapable = TRUE;

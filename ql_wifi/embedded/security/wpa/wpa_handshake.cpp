@@ -138,8 +138,7 @@ bool may_start_handshake(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 bool is_in_wps_exchange(const MAC_TABLE_ENTRY *entry)
 {
     const WSC_CTRL *wsc = entry->pMbss ? &entry->pMbss->WscControl : nullptr;
-    // Some stations with the passphrase also send EAPOL-Start. Only a station that answers with its identity wants WPS.
-    return wsc && wsc->EapMsgRunning && wsc->WscState != WSC_STATE_OFF && same_address(wsc->EntryAddr, entry->Addr);
+    return wsc && wsc->EapMsgRunning && same_address(wsc->EntryAddr, entry->Addr);
 }
 
 // Loads the PMK of a station that associated with a cached PMK. False: the cache no longer contains this station's PMK,
