@@ -502,12 +502,12 @@ static Status run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, 
 Status ate_clean_up_test(VSMP_ADAPTER *pAd)
 {
     stop_ate_tx_thread(pAd); // the thread may still be using what is freed below
-    Status status = loopback_left_firmware_running(pAd) ? run_end_steps(pAd, kEndCardSteps, 0) : STATUS_OK;
+    Status status = has_loopback_stopped_firmware(pAd) ? STATUS_OK : run_end_steps(pAd, kEndCardSteps, 0);
     fast_path_drop_mgmt_frames_of_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_and_free_mps_sequence(pAd, band);
-        if (loopback_left_firmware_running(pAd)) // if the firmware is stopped, the card's next open releases the radio
+        if (!has_loopback_stopped_firmware(pAd)) // if the firmware is stopped, the card's next open releases the radio
             status = first_failure(status, run_end_steps(pAd, kEndBandSteps, band));
         free_band_buffers(pAd, &pAd->ATECtrl.Band[band]);
     }
@@ -517,7 +517,7 @@ Status ate_clean_up_test(VSMP_ADAPTER *pAd)
 Status QL_ATEStart(VSMP_ADAPTER *pAd)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    if (band < 0 || !loopback_left_firmware_running(pAd)) {
+    if (band < 0 || has_loopback_stopped_firmware(pAd)) {
         LOG(LOG_BF, LOG_ERROR, "%s cannot get band_idx:%u\n", __func__, band);
         LOG(LOG_BF, LOG_ERROR, "%s if init fail, ret:%d\n", __func__, STATUS_FAIL);
         return STATUS_FAIL;
@@ -556,7 +556,7 @@ Status QL_ATEStop(VSMP_ADAPTER *pAd)
         mark_test_mode_off(pAd);
         return STATUS_OK;
     }
-    Status status = loopback_left_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
+    Status status = has_loopback_stopped_firmware(pAd) ? STATUS_FAIL : QL_ATELowPower(pAd, FALSE);
     if (status == STATUS_OK)
         status = stop_rf_test(pAd);
     // The test only ends when no carrier or tone is left: it would disturb the access point, and no later command could

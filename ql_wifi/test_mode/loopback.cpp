@@ -15,7 +15,7 @@ static constexpr u32 MIN_PACKET_LEN = 32; // length of a TX descriptor
 
 static ATE_LOOPBACK &loopback_of(VSMP_ADAPTER *pAd) { return pAd->ATECtrl.Loopback; }
 
-bool loopback_left_firmware_running(const VSMP_ADAPTER *pAd) { return !pAd->ATECtrl.Loopback.FwStopped; }
+bool has_loopback_stopped_firmware(const VSMP_ADAPTER *pAd) { return pAd->ATECtrl.Loopback.FwStopped; }
 
 static bool allocate_loopback_data(ATE_LOOPBACK *loop)
 {
@@ -164,7 +164,7 @@ Status LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
     if (loop.DebugMode) {
         LOG(LOG_BF, LOG_TRACE, "In LoopBack Debug Mode\n");
     } else {
-        if (const Status status = loopback_left_firmware_running(pAd) ? FWSwitchToROM(pAd) : STATUS_OK;
+        if (const Status status = has_loopback_stopped_firmware(pAd) ? STATUS_OK : FWSwitchToROM(pAd);
             status != STATUS_OK) {
             LOG(LOG_BF, LOG_ERROR, "%s, Switch to ROM failed (0x%x) \n", __func__, status);
             return STATUS_FAIL;

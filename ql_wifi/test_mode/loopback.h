@@ -19,6 +19,6 @@ Status LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data);
 Status LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data);
 void LoopBack_Exit(VSMP_ADAPTER *); // ends the thread and frees the data when the card closes
 
-// Returns false if a loopback test has switched the chip from the firmware to its ROM code, or has tried to. This lasts
-// until the card opens again.
-bool loopback_left_firmware_running(const VSMP_ADAPTER *);
+// True: a loopback test has switched the chip from the firmware to its ROM code, or has tried to. This lasts until the
+// card opens again.
+bool has_loopback_stopped_firmware(const VSMP_ADAPTER *);

@@ -11,7 +11,7 @@ TEST(Loopback, HostLoopbackReceivesNothingAndStopsFirmwareUntilReopen)
     ASSERT_EQ(0, QL_ATEStart(pAd));
     EXPECT_NE(0, LoopBack_Start(pAd, {.StartLen = 31, .StopLen = 100}));
     EXPECT_NE(0, LoopBack_Start(pAd, {.StartLen = 100, .StopLen = 99})) << "it would never end";
-    EXPECT_TRUE(loopback_left_firmware_running(pAd));
+    EXPECT_FALSE(has_loopback_stopped_firmware(pAd));
 
     const std::vector<u8> data(70'000, 0x5A);
     EXPECT_EQ(0, LoopBack_ExpectTx(pAd, u32(data.size()), data.data()));
