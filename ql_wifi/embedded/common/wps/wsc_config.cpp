@@ -166,8 +166,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     SEC_CONFIG &sec = link.wdev.SecConfig;
     wsc->HomeChannel = 0; // the band stays on the new network's channel
     copy_credential_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
-    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);         // the old BSSID may belong to another network
-    os_zero_mem(link.LastFailedBssid, sizeof link.LastFailedBssid); // WPS may have failed there before it succeeded
+    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // the old BSSID may belong to another network
 
     const u16 auth = effective_auth_type(*network);
     u16 encr = network->EncrType;

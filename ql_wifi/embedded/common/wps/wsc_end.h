@@ -28,7 +28,8 @@ bool awaits_response_to_m8(const WSC_CTRL &);
 // this exchange: the PIN is then refused.
 void discard_wps_pin_and_mark_disclosed(WSC_CTRL *);
 
-// Both functions close the WPS window, and deselect the external registrar. close_wps_window() also updates the beacon.
+// Both functions close the WPS window, and deselect the external registrar. A client link then no longer avoids the
+// access point with which the last join failed. close_wps_window() also updates the beacon.
 void close_wps_window_keep_beacon(WSC_CTRL *);
 void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *);
 // Closes the WPS window after a successful WPS exchange, even if the station's last response got lost. After a push

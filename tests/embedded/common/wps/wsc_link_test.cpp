@@ -78,6 +78,20 @@ TEST(WpsLink, LinkJoinsStrongestAccessPointAfterFailedAttempt)
     testbed.expectTrafficBothWays();
 }
 
+TEST(WpsLink, LinkReturnsToStrongestAccessPointAfterFailedWindow)
+{
+    WpsLinkTestbed testbed("");
+    air::RootAp far(testbed.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "next door", .passphrase = "open sesame"}, -85);
+    for (const char *command : {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame",
+                                "ApCliSsid=next door", "WscMode=2", "WscGetConf=1"})
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    testbed.partner.quirks.silent_from = 4;
+    testbed.wait(130'000);
+    EXPECT_FALSE(testbed.partner.finished);
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
+    testbed.expectTrafficBothWays();
+}
+
 // The BSS has its secondary channel below the primary channel, the root access point above. With the link, the whole
 // band changes to the secondary channel above, and beacons of the BSS must announce this.
 TEST(WpsLink, BandAdoptsSecondaryChannelOfRootAp)
