@@ -209,7 +209,7 @@ void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
 void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const auto send = [&](std::span<const u8> message) { WscSendMessage(pAd, wsc, WSC_OPCODE_NACK, message); };
-    if (build_and_send_wps_message(pAd, wsc, BuildMessageNACK, send) != STATUS_OK)
+    if (build_and_send_wps_message(pAd, wsc, BuildMessageNACK, send) == STATUS_NO_RESOURCE)
         LOG(LOG_CFG, LOG_ERROR, "WscSendNACK:: WscData Allocate failed!\n");
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
     wsc->EapolTimerRunning = FALSE;
