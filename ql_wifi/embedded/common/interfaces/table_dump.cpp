@@ -160,7 +160,6 @@ static void print_phy_mode_names(const char *format, u8 modes, u32 number)
 
 void show_devinfo_band(VSMP_ADAPTER *pAd, u8 rf)
 {
-    constexpr const char *vht_width[] = {"20/40", "80", "160", "80+80"};
     if (!HcIsRfRun(pAd, rf))
         return;
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
@@ -174,9 +173,10 @@ void show_devinfo_band(VSMP_ADAPTER *pAd, u8 rf)
         PRINT("\t\tVHT CentralChannel2: %d\n", cfg.vht_cent_ch2);
     }
     PRINT("\t\tRF Channel: %d\n", cfg.dbdc_mode ? channel : pAd->TunedChannel[0]);
-    PRINT("\tBandwidth\n\t\tHT-BW: %s\n", HcGetBwByRf(pAd, rf) == BW_20 ? "20" : "20/40");
+    const s8 bw = HcGetBwByRf(pAd, rf);
+    PRINT("\tBandwidth\n\t\tHT-BW: %s\n", bw == BW_20 ? "20" : "20/40");
     if (modes & WMODE_AC)
-        PRINT("\t\tVHT-BW: %s\n", vht_width[cfg.vht_bw & 3]);
+        PRINT("\t\tVHT-BW: %s\n", bw == BW_80 ? "80" : bw == BW_160 ? "160" : bw == BW_8080 ? "80+80" : "20/40");
 }
 
 #define PRINT_HW(...) LOG_PIECE(LOG_HW, LOG_OFF, __VA_ARGS__)
