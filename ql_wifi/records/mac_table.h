@@ -119,7 +119,8 @@ struct MAC_TABLE_ENTRY {
     // Seconds without a data frame from the peer. Frames to the peer can reset IdleSeconds, but not this field.
     u32 SilentSeconds;
     // 1: the station seems to have moved to another card or access point, because frames with its address came from
-    // there. The bridge then also receives the frames that other stations of the BSS send to this station.
+    // there. While the station is silent, the bridge then also receives the frames that other stations of the BSS send
+    // to this station.
     u8 IsBehindNeighbourAp;
 
     // Only for repeater clients. ReptCliOnWire is 1 if the client's host is not a station of this card. ReptCliIsBridge

@@ -25,8 +25,8 @@ struct PRIV_CMD_ENTRY {
     PRIV_CMD_PROC handler;
     u8 target; // CMD_FOR_*: for other interfaces, the command is refused
     // CMD_NEEDS_ADMIN: the command is refused if the process has no CAP_NET_ADMIN. This mark is for "show" commands
-    // that change the chip or its counters, or print memory or secrets. "set" commands don't need the mark, because the
-    // kernel accepts none of them without CAP_NET_ADMIN.
+    // that change the chip or its counters, print memory or secrets, or fill the log. "set" commands don't need the
+    // mark, because the kernel accepts none of them without CAP_NET_ADMIN.
     bool needs_admin;
 };
 

@@ -1,5 +1,5 @@
 // EEPROM store: the board's flash. The driver reads copies of the flash from image files, and never writes the flash.
-// Changes to the image stay in memory, and only the board's own tool can store them.
+// Changes to the image stay in memory, and only the test-mode daemon can store them.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
