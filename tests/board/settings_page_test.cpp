@@ -17,7 +17,7 @@ struct SettingsPage {
 
     SettingsPage()
     {
-        const std::regex row(R"re(^\| `([^`]+)`( …)? \| ([^|]*) \|)re"), place("set|show|file");
+        const std::regex row(R"re(^\| `(\w+)`( …)? \| ([^|]*) \|)re"), place("set|show|file");
         std::ifstream page("SETTINGS.md");
         std::smatch cells;
         for (std::string line; std::getline(page, line);)
@@ -34,6 +34,14 @@ struct SettingsPage {
     }
 };
 
+std::string read_profile_sources()
+{
+    std::string code;
+    for (const auto &file : std::filesystem::directory_iterator("ql_wifi/embedded/common/profile"))
+        code.append(std::istreambuf_iterator<char>(std::ifstream(file.path()).rdbuf()), {});
+    return code;
+}
+
 } // namespace
 
 TEST(SettingsPage, EachCommandAndProfileKeyHasRow)
@@ -44,12 +52,26 @@ TEST(SettingsPage, EachCommandAndProfileKeyHasRow)
             page.expectRow(command, keyword.name);
 
     const std::regex key(R"re(\{"(\w+)",\s*\w+,\s*\w+)re"); // a row that loads a key, or merges it from two files
+    const std::string code = read_profile_sources();
     u32 keys = 0;
-    for (const auto &file : std::filesystem::directory_iterator("ql_wifi/embedded/common/profile")) {
-        std::ifstream source(file.path());
-        const std::string code(std::istreambuf_iterator<char>(source), {});
-        for (std::sregex_iterator found(code.begin(), code.end(), key), end; found != end; ++found, keys++)
-            page.expectRow("file", (*found)[1]);
-    }
+    for (std::sregex_iterator found(code.begin(), code.end(), key), end; found != end; ++found, keys++)
+        page.expectRow("file", (*found)[1]);
     EXPECT_LT(100u, keys);
+}
+
+TEST(SettingsPage, EachRowNamesCommandOrProfileKey)
+{
+    std::set<std::string> known;
+    const auto add = [&](const std::string &place, const std::string &name) {
+        known.insert({place + " " + name, place + " " + family_of(name)});
+    };
+    for (const char *command : {"set", "show"})
+        for (const Keyword &keyword : driver_keywords(command))
+            add(command, keyword.name);
+    const std::regex text(R"re("([\w%]+)")re"), number("%d"); // a text such as "Key%dStr" stands for a family of keys
+    const std::string code = read_profile_sources();
+    for (std::sregex_iterator found(code.begin(), code.end(), text), end; found != end; ++found)
+        add("file", std::regex_replace((*found)[1].str(), number, "#"));
+    for (const std::string &row : SettingsPage().names)
+        EXPECT_TRUE(known.contains(row)) << row;
 }
