@@ -14,11 +14,11 @@
 
 // --- protection and thresholds -------------------------------------------------------------------------------------
 static constexpr PROFILE_KEY kProtection[] = {
-    {"BGProtection", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::UseBGProtection, one_two_or_zero>,
+    {"BGProtection", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::UseBGProtection, one_two_or_zero>,
      "BGProtection=%ld\n"},
-    {"DisableOLBC", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::DisableOLBC, is_one>,
+    {"DisableOLBC", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::DisableOLBC, is_one>,
      "OLBCDetection=%ld\n"},
-    {"TxPreamble", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::TxPreamble, one_two_or_zero>,
+    {"TxPreamble", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::TxPreamble, one_two_or_zero>,
      "TxPreamble=%ld\n"},
 };
 
@@ -49,14 +49,13 @@ static s32 set_aggregation_and_piggyback(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kBursts[] = {
-    {"TxBurst", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::bEnableTxBurst, is_nonzero>,
-     "TxBurst=%d\n"},
-    {"PktAggregate", 10, TRIM, load_single_value, set_aggregation_and_piggyback, "PktAggregate=%d\n"},
+    {"TxBurst", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::bEnableTxBurst, is_nonzero>, "TxBurst=%d\n"},
+    {"PktAggregate", TRIM, load_single_value, set_aggregation_and_piggyback, "PktAggregate=%d\n"},
 };
 
 // --- options of the BSSs ---------------------------------------------------------------------------------------------
 static constexpr PROFILE_KEY kDirectLink[] = {
-    {"DLSCapable", 32, TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::bDLSCapable, is_nonzero>,
+    {"DLSCapable", TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::bDLSCapable, is_nonzero>,
      "I/F(vn%d) DLSCapable=%d\n"},
 };
 
@@ -98,19 +97,19 @@ static s32 set_hidden_ssid_and_disable_wps(VSMP_ADAPTER *pAd, u32 idx, char *tex
 static s32 rssi_floor_or_zero(s32 dbm) { return is_rssi_floor(dbm) ? dbm : 0; }
 
 static constexpr PROFILE_KEY kSwitches[] = {
-    {"APSDCapable", 10, TRIM, load_uapsd_settings, set_bss_field<&MBSS_ENTRY::UapsdCapable>, "APSDCapable[%d]=%d\n",
+    {"APSDCapable", TRIM, load_uapsd_settings, set_bss_field<&MBSS_ENTRY::UapsdCapable>, "APSDCapable[%d]=%d\n",
      LOG_ERROR},
-    {"MbssMaxStaNum", 32, TRIM, load_value_per_bss, set_max_sta_num},
-    {"IdleTimeout", 10, TRIM, load_single_value, set_idle_timeout},
-    {"NoForwarding", 32, TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::NoForwarding, is_nonzero>,
+    {"MbssMaxStaNum", TRIM, load_value_per_bss, set_max_sta_num},
+    {"IdleTimeout", TRIM, load_single_value, set_idle_timeout},
+    {"NoForwarding", TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::NoForwarding, is_nonzero>,
      "I/F(vn%d) NoForwarding=%ld\n"},
-    {"NoForwardingBTNBSSID", 10, TRIM, load_single_value, set_ap_field<&AP_CFG::NoForwardingBTNBSSID, is_nonzero>,
+    {"NoForwardingBTNBSSID", TRIM, load_single_value, set_ap_field<&AP_CFG::NoForwardingBTNBSSID, is_nonzero>,
      "NoForwardingBTNBSSID=%ld\n"},
-    {"HideSSID", 32, TRIM, load_value_per_bss, set_hidden_ssid_and_disable_wps, "I/F(vn%d) HideSSID=%d\n"},
-    {"StationKeepAlive", 32, TRIM, load_value_per_bss,
-     set_bss_field<&MBSS_ENTRY::StationKeepAliveTime, unchanged_value>, "I/F(vn%d) StationKeepAliveTime=%d\n"},
-    {"KickStaRssiLow", 128, TRIM, load_value_per_bss,
-     set_bss_field<&MBSS_ENTRY::RssiLowForStaKickOut, rssi_floor_or_zero>, "I/F(vn%d) RssiLowForStaKickOut=%d\n"},
+    {"HideSSID", TRIM, load_value_per_bss, set_hidden_ssid_and_disable_wps, "I/F(vn%d) HideSSID=%d\n"},
+    {"StationKeepAlive", TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::StationKeepAliveTime, unchanged_value>,
+     "I/F(vn%d) StationKeepAliveTime=%d\n"},
+    {"KickStaRssiLow", TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::RssiLowForStaKickOut, rssi_floor_or_zero>,
+     "I/F(vn%d) RssiLowForStaKickOut=%d\n"},
 };
 
 // --- channels --------------------------------------------------------------------------------------------------------
@@ -202,23 +201,20 @@ static s32 set_short_slot(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kChannels[] = {
-    {"AutoChannelSelect", 10, TRIM, load_single_value, set_bootup_channel_selection, "AutoChannelAtBootup=%d\n"},
-    {"AutoChannelSkipList", 50, KEEP_SPACES, load_auto_channel_skip_list},
-    {"DfsZeroWait", 50, KEEP_SPACES, load_single_value, set_zero_wait_cac_enabled},
-    {"BgndScanSkipCh", 50, KEEP_SPACES, load_background_scan_skip_list},
-    {"EDCCAEnable", 10, KEEP_SPACES, load_edcca_settings},
-    {"DfsZeroWaitCacTime", 50, KEEP_SPACES, load_single_value, set_zero_wait_cac_time},
-    {"ACSCheckTime", 32, TRIM, load_acs_check_times},
-    {"ShortSlot", 10, TRIM, load_single_value, set_short_slot, "ShortSlot=%d\n"},
+    {"AutoChannelSelect", TRIM, load_single_value, set_bootup_channel_selection, "AutoChannelAtBootup=%d\n"},
+    {"AutoChannelSkipList", KEEP_SPACES, load_auto_channel_skip_list},
+    {"DfsZeroWait", KEEP_SPACES, load_single_value, set_zero_wait_cac_enabled},
+    {"BgndScanSkipCh", KEEP_SPACES, load_background_scan_skip_list},
+    {"EDCCAEnable", KEEP_SPACES, load_edcca_settings},
+    {"DfsZeroWaitCacTime", KEEP_SPACES, load_single_value, set_zero_wait_cac_time},
+    {"ACSCheckTime", TRIM, load_acs_check_times},
+    {"ShortSlot", TRIM, load_single_value, set_short_slot, "ShortSlot=%d\n"},
 };
 
 // --- beamforming -----------------------------------------------------------------------------------------------------
 static void load_etxbf_and_mu_settings(const PROFILE &profile, const PROFILE_KEY &row)
 {
-    constexpr PROFILE_KEY mu = {"MUTxRxEnable",
-                                32,
-                                TRIM,
-                                load_single_value,
+    constexpr PROFILE_KEY mu = {"MUTxRxEnable", TRIM, load_single_value,
                                 set_common_field<&COMMON_CONFIG::MUTxRxEnable, unchanged_value>,
                                 "MUTxRxEnable = %ld\n"};
     load_single_value(profile, row);
@@ -226,16 +222,16 @@ static void load_etxbf_and_mu_settings(const PROFILE &profile, const PROFILE_KEY
 }
 
 static constexpr PROFILE_KEY kBeamforming[] = {
-    {"ITxBfEn", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ITxBfEn, is_nonzero>, "ITxBfEn = %d\n"},
-    {"ITxBfTimeout", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ITxBfTimeout, unchanged_value>,
+    {"ITxBfEn", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ITxBfEn, is_nonzero>, "ITxBfEn = %d\n"},
+    {"ITxBfTimeout", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ITxBfTimeout, unchanged_value>,
      "ITxBfTimeout = %ld\n"},
-    {"ETxBfEnCond", 32, TRIM, load_etxbf_and_mu_settings,
-     set_common_field<&COMMON_CONFIG::ETxBfEnCond, unchanged_value>, "ETxBfEnCond = %ld\n"},
-    {"ETxBfTimeout", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ETxBfTimeout, unchanged_value>,
+    {"ETxBfEnCond", TRIM, load_etxbf_and_mu_settings, set_common_field<&COMMON_CONFIG::ETxBfEnCond, unchanged_value>,
+     "ETxBfEnCond = %ld\n"},
+    {"ETxBfTimeout", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ETxBfTimeout, unchanged_value>,
      "ETxBfTimeout = %ld\n"},
-    {"ETxBfNoncompress", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ETxBfNoncompress>,
+    {"ETxBfNoncompress", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ETxBfNoncompress>,
      "ETxBfNoncompress = %d\n"},
-    {"ETxBfIncapable", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ETxBfIncapable>,
+    {"ETxBfIncapable", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ETxBfIncapable>,
      "ETxBfIncapable = %d\n"},
 };
 
@@ -275,8 +271,8 @@ static s32 set_radar_region(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kRadar[] = {
-    {"IEEE80211H", 10, TRIM, load_80211h_setting, nullptr, "IEEE80211H=%d\n"},
-    {"RDRegion", 128, TRIM, load_single_value, set_radar_region, "RDRegion=%d\n"},
+    {"IEEE80211H", TRIM, load_80211h_setting, nullptr, "IEEE80211H=%d\n"},
+    {"RDRegion", TRIM, load_single_value, set_radar_region, "RDRegion=%d\n"},
 };
 
 void load_ap_settings(const PROFILE &profile)

@@ -52,10 +52,9 @@ static s32 set_link_bssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 static constexpr PROFILE_KEY kTargets[] = {
-    {"ApCliEnable", 128, TRIM, load_value_per_link, store_link_enabled, "ApCliEntry[%d].Enable=%d\n"},
-    {"ApCliSsid", PROFILE_VALUE_SIZE, KEEP_SPACES, load_value_per_link, set_link_ssid},
-    {"ApCliWirelessMode", PROFILE_VALUE_SIZE, KEEP_SPACES, load_value_per_link, set_link_wireless_mode,
-     "ApCliEntry[%d].wdev.PhyMode=%d\n"},
+    {"ApCliEnable", TRIM, load_value_per_link, store_link_enabled, "ApCliEntry[%d].Enable=%d\n"},
+    {"ApCliSsid", KEEP_SPACES, load_value_per_link, set_link_ssid},
+    {"ApCliWirelessMode", KEEP_SPACES, load_value_per_link, set_link_wireless_mode, "ApCliEntry[%d].wdev.PhyMode=%d\n"},
 };
 
 // Gives each client link a wireless mode that a BSS of its band uses: if possible the link's own mode, or else the
@@ -117,15 +116,15 @@ static s32 set_link_count(VSMP_ADAPTER *pAd, u32, char *text)
 static s32 is_partial_scan_mode(s32 value) { return u8(value) == 1; }
 
 static constexpr PROFILE_KEY kLinks[] = {
-    {"ApCliBssid", PROFILE_VALUE_SIZE, TRIM, load_value_per_link, set_link_bssid},
-    {"ApCliTxMode", 25, TRIM, load_value_per_link, set_link_tx_mode, "I/F(apcli%d) Tx Mode = %d\n"},
-    {"ApCliTxMcs", 50, TRIM, load_value_per_link, set_link_mcs},
-    {"ApCli_Wsc4digitPinCode", 32, TRIM, load_value_per_link,
-     set_link_wsc_field<&WSC_CTRL::Wsc4digitPinCode, is_nonzero>, "I/F(apcli%d) ApCli_Wsc4digitPinCode=%d\n"},
-    {"ApCliWscScanMode", 32, TRIM, load_value_per_link,
+    {"ApCliBssid", TRIM, load_value_per_link, set_link_bssid},
+    {"ApCliTxMode", TRIM, load_value_per_link, set_link_tx_mode, "I/F(apcli%d) Tx Mode = %d\n"},
+    {"ApCliTxMcs", TRIM, load_value_per_link, set_link_mcs},
+    {"ApCli_Wsc4digitPinCode", TRIM, load_value_per_link, set_link_wsc_field<&WSC_CTRL::Wsc4digitPinCode, is_nonzero>,
+     "I/F(apcli%d) ApCli_Wsc4digitPinCode=%d\n"},
+    {"ApCliWscScanMode", TRIM, load_value_per_link,
      set_link_wsc_field<&WSC_CTRL::WscApCliScanMode, is_partial_scan_mode>, "I/F(apcli%d) WscApCliScanMode=%d\n"},
-    {"ApCliAPSDCapable", 10, TRIM, load_value_per_link, set_link_uapsd, "ApCliAPSDCapable[%d]=%d\n", LOG_ERROR},
-    {"ApCliNum", 10, TRIM, load_single_value, set_link_count},
+    {"ApCliAPSDCapable", TRIM, load_value_per_link, set_link_uapsd, "ApCliAPSDCapable[%d]=%d\n", LOG_ERROR},
+    {"ApCliNum", TRIM, load_single_value, set_link_count},
 };
 
 // --- protected management frames -------------------------------------------------------------------------------------
@@ -138,9 +137,9 @@ static s32 run_link_command(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 static constexpr PROFILE_KEY kPmf[] = {
-    {"ApCliPMFMFPC", 32, TRIM, load_value_per_link, run_link_command<Set_ApCliPMFMFPC_Proc>},
-    {"ApCliPMFMFPR", 32, TRIM, load_value_per_link, run_link_command<Set_ApCliPMFMFPR_Proc>},
-    {"ApCliPMFSHA256", 32, TRIM, load_value_per_link, run_link_command<Set_ApCliPMFSHA256_Proc>},
+    {"ApCliPMFMFPC", TRIM, load_value_per_link, run_link_command<Set_ApCliPMFMFPC_Proc>},
+    {"ApCliPMFMFPR", TRIM, load_value_per_link, run_link_command<Set_ApCliPMFMFPR_Proc>},
+    {"ApCliPMFSHA256", TRIM, load_value_per_link, run_link_command<Set_ApCliPMFSHA256_Proc>},
 };
 
 void vsmp_read_apcli_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)

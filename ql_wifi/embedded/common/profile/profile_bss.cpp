@@ -157,7 +157,7 @@ static s32 store_bss_channel(VSMP_ADAPTER *pAd, u32 idx, char *text)
 static void load_bss_channels(const PROFILE &profile, const PROFILE_KEY &row)
 {
     profile.pAd->ApCfg.AutoChannelMask = 0;
-    if (!read_profile_value(profile, row.key, row.size, row.trim))
+    if (!read_profile_value(profile, row.key, PROFILE_VALUE_SIZE, row.trim))
         return;
     for (u32 i = 0; i < profile.pAd->ApCfg.BssidNum; i++)
         store_bss_channel(profile.pAd, i, profile.value);
@@ -286,34 +286,34 @@ static void load_tx_power_settings(const PROFILE &profile)
 }
 
 // --- all keys of this file, in the order in which they are applied ---------------------------------------------------
-static constexpr PROFILE_KEY kBssNum[] = {{"BssidNum", 25, TRIM, load_single_value, set_bss_num}};
+static constexpr PROFILE_KEY kBssNum[] = {{"BssidNum", TRIM, load_single_value, set_bss_num}};
 
 static constexpr PROFILE_KEY kRegion[] = {
-    {"CountryRegion", 25, TRIM, load_single_value, set_country_region_2g, "CountryRegion=%d\n"},
-    {"CountryRegionABand", 25, TRIM, load_single_value, set_country_region_5g, "CountryRegionABand=%d\n"},
-    {"E2pAccessMode", 25, TRIM, load_single_value, set_eeprom_access_mode, "E2pAccessMode=%d\n", LOG_OFF},
-    {"CountryCode", 25, TRIM, load_single_value, set_country_code_if_unset},
+    {"CountryRegion", TRIM, load_single_value, set_country_region_2g, "CountryRegion=%d\n"},
+    {"CountryRegionABand", TRIM, load_single_value, set_country_region_5g, "CountryRegionABand=%d\n"},
+    {"E2pAccessMode", TRIM, load_single_value, set_eeprom_access_mode, "E2pAccessMode=%d\n", LOG_OFF},
+    {"CountryCode", TRIM, load_single_value, set_country_code_if_unset},
 };
 
 static constexpr PROFILE_KEY kRadio[] = {
-    {"EdcaIdx", 256, KEEP_SPACES, load_value_per_bss, set_bss_wdev_field<&WDEV::EdcaIdx>},
-    {"DBDC_MODE", 25, TRIM, load_single_value, set_dbdc_mode},
-    {"DfsCalibration", 25, TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsCalibration>},
-    {"DfsEnable", 25, TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsEnable>},
-    {"DfsFalseAlarmPrevent", 25, TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsFalseAlarmPrevent>},
-    {"Channel", 100, TRIM, load_bss_channels, store_bss_channel, "BSS%d Channel=%d\n"},
-    {"EtherTrafficBand", 10, TRIM, load_single_value, set_traffic_band, "EtherTrafficBand=%d\n"},
-    {"WfFwdDisabled", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::WfFwdDisabled>,
-     "WfFwdDisabled=%d\n", LOG_OFF},
-    {"WirelessMode", 100, TRIM, load_wireless_modes, set_wireless_mode},
-    {"BasicRate", 10, TRIM, load_single_value, set_basic_rates, "BasicRate=%ld\n"},
-    {"BeaconPeriod", 10, TRIM, load_single_value, set_beacon_period, "BeaconPeriod=%d\n"},
-    {"DtimPeriod", 10, TRIM, load_single_value, set_dtim_period, "DtimPeriod=%d\n"},
+    {"EdcaIdx", KEEP_SPACES, load_value_per_bss, set_bss_wdev_field<&WDEV::EdcaIdx>},
+    {"DBDC_MODE", TRIM, load_single_value, set_dbdc_mode},
+    {"DfsCalibration", TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsCalibration>},
+    {"DfsEnable", TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsEnable>},
+    {"DfsFalseAlarmPrevent", TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsFalseAlarmPrevent>},
+    {"Channel", TRIM, load_bss_channels, store_bss_channel, "BSS%d Channel=%d\n"},
+    {"EtherTrafficBand", TRIM, load_single_value, set_traffic_band, "EtherTrafficBand=%d\n"},
+    {"WfFwdDisabled", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::WfFwdDisabled>, "WfFwdDisabled=%d\n",
+     LOG_OFF},
+    {"WirelessMode", TRIM, load_wireless_modes, set_wireless_mode},
+    {"BasicRate", TRIM, load_single_value, set_basic_rates, "BasicRate=%ld\n"},
+    {"BeaconPeriod", TRIM, load_single_value, set_beacon_period, "BeaconPeriod=%d\n"},
+    {"DtimPeriod", TRIM, load_single_value, set_dtim_period, "DtimPeriod=%d\n"},
 };
 
 static constexpr PROFILE_KEY kCalibration[] = {
-    {"CalCacheApply", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::CalCacheApply>,
-     "CalCacheApply = %d \n", LOG_OFF},
+    {"CalCacheApply", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::CalCacheApply>, "CalCacheApply = %d \n",
+     LOG_OFF},
 };
 
 void load_bss_and_radio_settings(const PROFILE &profile)

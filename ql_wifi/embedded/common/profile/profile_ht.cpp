@@ -51,11 +51,11 @@ static s32 set_antenna_index(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kRepeater[] = {
-    {"MACRepeaterEn", 10, KEEP_SPACES, load_single_value, set_repeater_enabled},
-    {"MACRepeaterOuiMode", 10, KEEP_SPACES, load_single_value,
-     set_ap_field<&AP_CFG::MACRepeaterOuiMode, one_two_or_zero>, "MACRepeaterOuiMode=%d\n"},
-    {"SE_OFF", 25, TRIM, load_single_value, set_spatial_extension_off},
-    {"AntennaIndex", 25, TRIM, load_single_value, set_antenna_index},
+    {"MACRepeaterEn", KEEP_SPACES, load_single_value, set_repeater_enabled},
+    {"MACRepeaterOuiMode", KEEP_SPACES, load_single_value, set_ap_field<&AP_CFG::MACRepeaterOuiMode, one_two_or_zero>,
+     "MACRepeaterOuiMode=%d\n"},
+    {"SE_OFF", TRIM, load_single_value, set_spatial_extension_off},
+    {"AntennaIndex", TRIM, load_single_value, set_antenna_index},
 };
 
 static constexpr const char *kGuard[] = {"GI_800", "GI_400"};
@@ -112,15 +112,15 @@ static s32 set_ba_window(VSMP_ADAPTER *pAd, u32, char *text)
 
 static constexpr const char *kRdg[] = {"Disable", "Enable(+HTC)"};
 static constexpr PROFILE_KEY kBlockAck[] = {
-    {"HT_MIMOPSMode", 25, TRIM, load_single_value, disable_mimo_power_save, "HT: MIMOPS Mode  = %d\n"},
-    {"HT_BADecline", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::BADecline, is_nonzero>,
+    {"HT_MIMOPSMode", TRIM, load_single_value, disable_mimo_power_save, "HT: MIMOPS Mode  = %d\n"},
+    {"HT_BADecline", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::BADecline, is_nonzero>,
      "HT: BA Decline  = %s\n", LOG_TRACE, kEnable},
-    {"HT_AutoBA", 25, TRIM, load_single_value, set_auto_ba, "HT: Auto BA  = %s\n", LOG_TRACE, kEnable},
-    {"HT_RDG", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::HtRdg, is_nonzero>, "HT: RDG = %s\n",
+    {"HT_AutoBA", TRIM, load_single_value, set_auto_ba, "HT: Auto BA  = %s\n", LOG_TRACE, kEnable},
+    {"HT_RDG", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::HtRdg, is_nonzero>, "HT: RDG = %s\n",
      LOG_TRACE, kRdg},
-    {"HT_AMSDU", 25, TRIM, load_single_value, set_amsdu, "HT: Tx A-MSDU = %s\n", LOG_TRACE, kEnable},
-    {"HT_MpduDensity", 25, TRIM, load_single_value, set_mpdu_density},
-    {"HT_BAWinSize", 25, TRIM, load_single_value, set_ba_window, "HT: BA Windw Size = %d\n"},
+    {"HT_AMSDU", TRIM, load_single_value, set_amsdu, "HT: Tx A-MSDU = %s\n", LOG_TRACE, kEnable},
+    {"HT_MpduDensity", TRIM, load_single_value, set_mpdu_density},
+    {"HT_BAWinSize", TRIM, load_single_value, set_ba_window, "HT: BA Windw Size = %d\n"},
 };
 
 // --- HT settings of each BSS ----------------------------------------------------------------------------------------
@@ -185,22 +185,22 @@ static s32 stream_count_or_one(s32 value) { return value < 0 || value > 4 ? 1 : 
 static constexpr const char *kOperation[] = {"Mixed Mode", "Green Field"};
 static constexpr const char *kWidth[] = {"20 MHz", "40 MHz"};
 static constexpr PROFILE_KEY kInterfaces[] = {
-    {"HT_LDPC", 25, TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_ldpc>,
+    {"HT_LDPC", TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_ldpc>,
      "(IF-vn%d) HT: HT_LDPC = %d\n"},
-    {"HT_OpMode", 25, TRIM, load_single_value, set_greenfield, "HT: Operate Mode = %s\n", LOG_TRACE, kOperation},
-    {"FixedTxMode", 25, TRIM, load_value_per_bss_slot, set_fixed_tx_mode, "(IF-vn%d) Fixed Tx Mode = %d\n"},
-    {"HT_BW", 25, TRIM, load_ht_bandwidths, set_bss_wlan_value<wlan_config_set_ht_bw, is_one>,
-     "HT: Channel Width = %s\n", LOG_TRACE, kWidth},
-    {"HT_EXTCHA", 25, TRIM, load_secondary_channel_offsets, set_secondary_channel_offset},
-    {"HT_MCS", 50, TRIM, load_value_per_bss_slot, set_bss_mcs},
-    {"HT_STBC", 25, TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_stbc>,
+    {"HT_OpMode", TRIM, load_single_value, set_greenfield, "HT: Operate Mode = %s\n", LOG_TRACE, kOperation},
+    {"FixedTxMode", TRIM, load_value_per_bss_slot, set_fixed_tx_mode, "(IF-vn%d) Fixed Tx Mode = %d\n"},
+    {"HT_BW", TRIM, load_ht_bandwidths, set_bss_wlan_value<wlan_config_set_ht_bw, is_one>, "HT: Channel Width = %s\n",
+     LOG_TRACE, kWidth},
+    {"HT_EXTCHA", TRIM, load_secondary_channel_offsets, set_secondary_channel_offset},
+    {"HT_MCS", TRIM, load_value_per_bss_slot, set_bss_mcs},
+    {"HT_STBC", TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_stbc>,
      "(IF-vn%d) HT: HT_STBC = %d\n"},
-    {"HT_40MHZ_INTOLERANT", 25, TRIM, load_single_value,
+    {"HT_40MHZ_INTOLERANT", TRIM, load_single_value,
      set_common_field<&COMMON_CONFIG::bForty_Mhz_Intolerant, is_nonzero>, "HT: 40MHZ INTOLERANT = %d\n"},
-    {"HT_TxStream", 10, TRIM, load_value_per_bss_slot,
-     set_bss_wlan_value<wlan_config_set_tx_stream, stream_count_or_one>, "(IF-vn%d) HT: Tx Stream = %d\n"},
-    {"HT_RxStream", 10, TRIM, load_value_per_bss_slot,
-     set_bss_wlan_value<wlan_config_set_rx_stream, stream_count_or_one>, "(IF-vn%d) HT: Rx Stream = %d\n"},
+    {"HT_TxStream", TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_tx_stream, stream_count_or_one>,
+     "(IF-vn%d) HT: Tx Stream = %d\n"},
+    {"HT_RxStream", TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_rx_stream, stream_count_or_one>,
+     "(IF-vn%d) HT: Rx Stream = %d\n"},
 };
 
 // --- coexistence ----------------------------------------------------------------------------------------------------
@@ -281,17 +281,17 @@ static s32 set_rx_vectors_enabled(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kCoexistence[] = {
-    {"GreenAP", 10, TRIM, load_single_value, set_green_ap, "HT: greenap_cap = %d\n", LOG_OFF},
-    {"HT_DisallowTKIP", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::HtDisallowTKIP, is_one>,
+    {"GreenAP", TRIM, load_single_value, set_green_ap, "HT: greenap_cap = %d\n", LOG_OFF},
+    {"HT_DisallowTKIP", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::HtDisallowTKIP, is_one>,
      "HT: Disallow TKIP mode = %s\n", LOG_TRACE, kOn},
-    {"OBSSScanParam", 32, TRIM, load_obss_scan_params},
-    {"HT_BSSCoexistence", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::bBssCoexEnable, is_one>,
+    {"OBSSScanParam", TRIM, load_obss_scan_params},
+    {"HT_BSSCoexistence", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::bBssCoexEnable, is_one>,
      "HT: 20/40 BssCoexSupport = %s\n", LOG_TRACE, kOn},
-    {"HT_BSSCoexApCntThr", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::BssCoexApCntThr>,
+    {"HT_BSSCoexApCntThr", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::BssCoexApCntThr>,
      "HT: 20/40 BssCoexApCntThr = %d\n"},
-    {"BurstMode", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::RaBurstMode, is_one>,
+    {"BurstMode", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::RaBurstMode, is_one>,
      "HT: RaBurstMode= %d\n"},
-    {"TXRX_RXV_ON", 25, TRIM, load_single_value, set_rx_vectors_enabled, "TXRX_RXV_ON = %s\n", LOG_TRACE, kOn},
+    {"TXRX_RXV_ON", TRIM, load_single_value, set_rx_vectors_enabled, "TXRX_RXV_ON = %s\n", LOG_TRACE, kOn},
 };
 
 // --- VHT ------------------------------------------------------------------------------------------------------------
@@ -327,19 +327,19 @@ static s32 set_2g_256qam(VSMP_ADAPTER *pAd, u32, char *text)
 
 static constexpr const char *kVhtGuard[] = {"Disabled", "Enable"};
 static constexpr PROFILE_KEY kVht[] = {
-    {"VHT_BW", 25, TRIM, load_single_value, set_vht_bw},
-    {"VHT_SGI", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::vht_sgi, is_nonzero>,
+    {"VHT_BW", TRIM, load_single_value, set_vht_bw},
+    {"VHT_SGI", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::vht_sgi, is_nonzero>,
      "VHT: Short GI for 80Mhz/160Mhz  = %s\n", LOG_TRACE, kVhtGuard},
-    {"VHT_STBC", 25, TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_stbc>,
+    {"VHT_STBC", TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_stbc>,
      "(IF-vn%d) VHT: VHT_STBC = %d\n"},
-    {"VHT_BW_SIGNAL", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::vht_bw_signal, is_static_bw_signal>,
+    {"VHT_BW_SIGNAL", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::vht_bw_signal, is_static_bw_signal>,
      "VHT: BW SIGNALING = %d\n"},
-    {"VHT_DisallowNonVHT", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::bNonVhtDisallow, is_nonzero>,
+    {"VHT_DisallowNonVHT", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::bNonVhtDisallow, is_nonzero>,
      "VHT: VHT_DisallowNonVHT = %d\n"},
-    {"VHT_LDPC", 25, TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_ldpc>,
+    {"VHT_LDPC", TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_ldpc>,
      "(IF-vn%d) VHT: VHT_LDPC = %d\n"},
-    {"VHT_Sec80_Channel", 25, TRIM, load_single_value, set_secondary_80mhz_centre},
-    {"G_BAND_256QAM", 25, TRIM, load_single_value, set_2g_256qam, "VHT: G_BAND_256QAM = %ld\n"},
+    {"VHT_Sec80_Channel", TRIM, load_single_value, set_secondary_80mhz_centre},
+    {"G_BAND_256QAM", TRIM, load_single_value, set_2g_256qam, "VHT: G_BAND_256QAM = %ld\n"},
 };
 
 void load_repeater_ht_and_vht_settings(const PROFILE &profile)

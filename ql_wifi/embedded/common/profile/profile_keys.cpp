@@ -17,17 +17,10 @@ bool read_nonempty_value(const PROFILE &profile, const char *key, u32 size)
     return profile.value[0];
 }
 
-// Returns the buffer size for a value. A list in a merged profile contains the values for BSSs of two files, so the
-// usual limit could cut off the last ones.
-static u32 value_size_limit(const PROFILE &profile, const PROFILE_KEY &row)
-{
-    return is_multi_profile_enable(profile.pAd) ? PROFILE_VALUE_SIZE : row.size;
-}
-
 void load_profile_keys(const PROFILE &profile, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_profile_value(profile, row.key, value_size_limit(profile, row), row.trim))
+        if (read_profile_value(profile, row.key, PROFILE_VALUE_SIZE, row.trim))
             row.read(profile, row);
 }
 

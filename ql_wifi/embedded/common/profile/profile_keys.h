@@ -15,9 +15,6 @@ struct PROFILE {
 
 struct PROFILE_KEY {
     const char *key;
-    // size of the value with its terminator; a longer value is cut. load_profile_keys() ignores this limit in a merged
-    // profile
-    u16 size;
     u8 trim;
     void (*read)(const PROFILE &, const PROFILE_KEY &); // load_single_value, load_value_per_bss or a similar function
     // Stores the value, or one element of a list. idx: position in the list. Returns the number to log.

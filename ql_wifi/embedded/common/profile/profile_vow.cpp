@@ -66,72 +66,66 @@ static s32 set_airtime_quantum(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 // --- keys for airtime fairness ---------------------------------------------------------------------------------------
-static constexpr u16 USUAL = 128;
-
 static constexpr PROFILE_KEY kAirtime[] = {
-    {"VOW_BW_Ctrl", USUAL, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::en_bw_ctrl, is_nonzero>,
+    {"VOW_BW_Ctrl", TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::en_bw_ctrl, is_nonzero>,
      "VOW_BW_Ctrl --> %d\n"},
-    {"VOW_Airtime_Fairness_En", USUAL, TRIM, load_single_value,
+    {"VOW_Airtime_Fairness_En", TRIM, load_single_value,
      set_vow_field<&VOW_FEATURE_CFG::en_airtime_fairness, is_nonzero>, "VOW_Airtime_Fairness_En --> %d\n"},
-    {"VOW_Airtime_Ctrl_En", USUAL, TRIM, load_value_per_bss,
-     set_vow_group_field<&VOW_GROUP_CFG::airtime_ctrl_en, is_nonzero>, "BSS(%d) VOW_Airtime_Ctrl_En --> %d\n"},
-    {"VOW_Rate_Ctrl_En", USUAL, TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::rate_ctrl_en, is_nonzero>,
+    {"VOW_Airtime_Ctrl_En", TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::airtime_ctrl_en, is_nonzero>,
+     "BSS(%d) VOW_Airtime_Ctrl_En --> %d\n"},
+    {"VOW_Rate_Ctrl_En", TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::rate_ctrl_en, is_nonzero>,
      "BSS(%d) VOW_Rate_Ctrl_En --> %d\n"},
-    {"VOW_RX_En", USUAL, TRIM, load_single_value, set_rx_airtime_enabled, "VOW_RX_En --> %d\n"},
-    {"VOW_Group_Min_Rate", USUAL, TRIM, load_value_per_bss, set_min_rate, "BSS(%d) VOW_Group_Min_Rate --> %d\n"},
-    {"VOW_Group_Max_Rate", USUAL, TRIM, load_value_per_bss, set_max_rate, "BSS(%d) VOW_Group_Max_Rate --> %d\n"},
-    {"VOW_Group_Min_Ratio", USUAL, TRIM, load_value_per_bss, set_min_ratio, "BSS(%d) VOW_Group_Min_Ratio --> %d\n"},
-    {"VOW_Group_Max_Ratio", USUAL, TRIM, load_value_per_bss, set_max_ratio, "BSS(%d) VOW_Group_Max_Ratio --> %d\n"},
-    {"VOW_Refill_Period", USUAL, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::refill_period, up_to<7>>,
+    {"VOW_RX_En", TRIM, load_single_value, set_rx_airtime_enabled, "VOW_RX_En --> %d\n"},
+    {"VOW_Group_Min_Rate", TRIM, load_value_per_bss, set_min_rate, "BSS(%d) VOW_Group_Min_Rate --> %d\n"},
+    {"VOW_Group_Max_Rate", TRIM, load_value_per_bss, set_max_rate, "BSS(%d) VOW_Group_Max_Rate --> %d\n"},
+    {"VOW_Group_Min_Ratio", TRIM, load_value_per_bss, set_min_ratio, "BSS(%d) VOW_Group_Min_Ratio --> %d\n"},
+    {"VOW_Group_Max_Ratio", TRIM, load_value_per_bss, set_max_ratio, "BSS(%d) VOW_Group_Max_Ratio --> %d\n"},
+    {"VOW_Refill_Period", TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::refill_period, up_to<7>>,
      "VOW_Refill_Period --> %d\n"},
-    {"VOW_Group_Min_Rate_Bucket_Size", USUAL, TRIM, load_value_per_bss,
+    {"VOW_Group_Min_Rate_Bucket_Size", TRIM, load_value_per_bss,
      set_vow_group_field<&VOW_GROUP_CFG::min_rate_bucket_size, up_to<0xFFF>>,
      "BSS(%d) VOW_Group_Min_Rate_Bucket_Size --> %d\n"},
-    {"VOW_Group_Max_Rate_Bucket_Size", USUAL, TRIM, load_value_per_bss,
+    {"VOW_Group_Max_Rate_Bucket_Size", TRIM, load_value_per_bss,
      set_vow_group_field<&VOW_GROUP_CFG::max_rate_bucket_size, up_to<0xFFF>>,
      "BSS(%d) VOW_Group_Max_Rate_Bucket_Size --> %d\n"},
-    {"VOW_Group_Min_Airtime_Bucket_Size", USUAL, TRIM, load_value_per_bss,
+    {"VOW_Group_Min_Airtime_Bucket_Size", TRIM, load_value_per_bss,
      set_vow_group_field<&VOW_GROUP_CFG::min_airtime_bucket_size>,
      "BSS(%d) VOW_Group_Min_Airtime_Bucket_Size --> %d\n"},
-    {"VOW_Group_Max_Airtime_Bucket_Size", USUAL, TRIM, load_value_per_bss,
+    {"VOW_Group_Max_Airtime_Bucket_Size", TRIM, load_value_per_bss,
      set_vow_group_field<&VOW_GROUP_CFG::max_airtime_bucket_size>,
      "BSS(%d) VOW_Group_Max_Airtime_Bucket_Size --> %d\n"},
-    {"VOW_Group_Backlog", USUAL, TRIM, load_value_per_bss,
-     set_vow_group_field<&VOW_GROUP_CFG::max_backlog_size, up_to<0xFFF>>, "BSS(%d) VOW_Group_Backlog --> %d\n"},
-    {"VOW_Group_Max_Wait_Time", USUAL, TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::max_wait_time>,
+    {"VOW_Group_Backlog", TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::max_backlog_size, up_to<0xFFF>>,
+     "BSS(%d) VOW_Group_Backlog --> %d\n"},
+    {"VOW_Group_Max_Wait_Time", TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::max_wait_time>,
      "BSS(%d) VOW_Group_Max_Wait_Time --> %d\n"},
-    {"VOW_Group_DWRR_Quantum", USUAL, TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::dwrr_quantum>,
+    {"VOW_Group_DWRR_Quantum", TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::dwrr_quantum>,
      "BSS(%d) VOW_Group_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_VO_DWRR_Quantum", USUAL, TRIM, load_single_value, set_airtime_quantum<3>,
-     "VOW_Sta_VO_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_VI_DWRR_Quantum", USUAL, TRIM, load_single_value, set_airtime_quantum<2>,
-     "VOW_Sta_VI_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_BE_DWRR_Quantum", USUAL, TRIM, load_single_value, set_airtime_quantum<1>,
-     "VOW_Sta_BE_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_BK_DWRR_Quantum", USUAL, TRIM, load_single_value, set_airtime_quantum<0>,
-     "VOW_Sta_BK_DWRR_Quantum --> %d\n"},
-    {"VOW_WMM_Search_Rule_Band0", USUAL, TRIM, load_single_value,
+    {"VOW_Sta_VO_DWRR_Quantum", TRIM, load_single_value, set_airtime_quantum<3>, "VOW_Sta_VO_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_VI_DWRR_Quantum", TRIM, load_single_value, set_airtime_quantum<2>, "VOW_Sta_VI_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_BE_DWRR_Quantum", TRIM, load_single_value, set_airtime_quantum<1>, "VOW_Sta_BE_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_BK_DWRR_Quantum", TRIM, load_single_value, set_airtime_quantum<0>, "VOW_Sta_BK_DWRR_Quantum --> %d\n"},
+    {"VOW_WMM_Search_Rule_Band0", TRIM, load_single_value,
      set_vow_field<&VOW_FEATURE_CFG::dbdc0_search_rule, is_nonzero>, "VOW_WMM_Search_Rule_Band0 --> %d\n"},
-    {"VOW_WMM_Search_Rule_Band1", USUAL, TRIM, load_single_value,
+    {"VOW_WMM_Search_Rule_Band1", TRIM, load_single_value,
      set_vow_field<&VOW_FEATURE_CFG::dbdc1_search_rule, is_nonzero>, "VOW_WMM_Search_Rule_Band1 --> %d\n"},
-    {"VOW_Sta_DWRR_Max_Wait_Time", USUAL, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::sta_max_wait_time>,
+    {"VOW_Sta_DWRR_Max_Wait_Time", TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::sta_max_wait_time>,
      "VOW_Sta_DWRR_Max_Wait_Time --> %d\n"},
-    {"VOW_Group_DWRR_Max_Wait_Time", USUAL, TRIM, load_single_value,
-     set_vow_field<&VOW_FEATURE_CFG::group_max_wait_time>, "VOW_Group_DWRR_Max_Wait_Time --> %d\n"},
-    {"VOW_WATF_Enable", PROFILE_VALUE_SIZE, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::vow_watf_en>,
+    {"VOW_Group_DWRR_Max_Wait_Time", TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::group_max_wait_time>,
+     "VOW_Group_DWRR_Max_Wait_Time --> %d\n"},
+    {"VOW_WATF_Enable", TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::vow_watf_en>,
      "VOW_WATF_Enable --> %d\n"},
 };
 
 static constexpr PROFILE_KEY kFairRoundRobin[] = {
-    {"VOW_STA_FRR_QUANTUM", PROFILE_VALUE_SIZE, TRIM, load_single_value,
-     set_vow_field<&VOW_FEATURE_CFG::vow_sta_frr_quantum>, "VOW_STA_FRR_QUANTUM --> %d\n"},
+    {"VOW_STA_FRR_QUANTUM", TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::vow_sta_frr_quantum>,
+     "VOW_STA_FRR_QUANTUM --> %d\n"},
 };
 
 // Like load_profile_keys(), but ignores keys with an empty value.
 static void load_nonempty_keys(const PROFILE &profile, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_nonempty_value(profile, row.key, row.size))
+        if (read_nonempty_value(profile, row.key, PROFILE_VALUE_SIZE))
             row.read(profile, row);
 }
 
@@ -182,14 +176,14 @@ static s32 set_cp_support(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->cp_s
 
 void vsmp_read_red_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    constexpr PROFILE_KEY row = {"RED_Enable", USUAL, TRIM, load_single_value, set_red_enabled, "RED_Enable --> %d\n"};
+    constexpr PROFILE_KEY row = {"RED_Enable", TRIM, load_single_value, set_red_enabled, "RED_Enable --> %d\n"};
     LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
     load_nonempty_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
 }
 
 void vsmp_read_cp_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    constexpr PROFILE_KEY row = {"CP_SUPPORT", USUAL, TRIM, load_single_value, set_cp_support, "CP_SUPPORT --> %d\n"};
+    constexpr PROFILE_KEY row = {"CP_SUPPORT", TRIM, load_single_value, set_cp_support, "CP_SUPPORT --> %d\n"};
     LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
     load_nonempty_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
 }

@@ -95,19 +95,19 @@ static void load_wsc_uuids(const PROFILE &profile)
 }
 
 static constexpr PROFILE_KEY kModes[] = {
-    {"WscConfMode", 32, TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfMode, wsc_conf_mode_or_zero>,
+    {"WscConfMode", TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfMode, wsc_conf_mode_or_zero>,
      "I/F(vn%d) WscConfMode=%d\n"},
-    {"WscConfStatus", 32, TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfStatus>,
+    {"WscConfStatus", TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfStatus>,
      "I/F(vn%d) WscConfStatus=%d\n"},
-    {"WscConfMethods", 32, TRIM, load_value_per_bss, set_wsc_config_methods, "I/F(vn%d) WscConfMethods=0x%x\n"},
-    {"WscKeyASCII", 10, TRIM, load_value_per_bss, set_wsc_key_format},
-    {"WscSecurityMode", 50, TRIM, load_wsc_security_modes, set_wsc_security_mode,
+    {"WscConfMethods", TRIM, load_value_per_bss, set_wsc_config_methods, "I/F(vn%d) WscConfMethods=0x%x\n"},
+    {"WscKeyASCII", TRIM, load_value_per_bss, set_wsc_key_format},
+    {"WscSecurityMode", TRIM, load_wsc_security_modes, set_wsc_security_mode,
      "VSMPSetProfileParameters I/F(vn%d) WscSecurityMode=%d\n"},
-    {"WCNTest", 10, TRIM, load_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWCNTest>, "WCNTest=%d\n"},
+    {"WCNTest", TRIM, load_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWCNTest>, "WCNTest=%d\n"},
 };
 
 static constexpr PROFILE_KEY kTrigger[] = {
-    {"WscAutoTriggerDisable", 10, TRIM, load_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWscAutoTriggerDisable>,
+    {"WscAutoTriggerDisable", TRIM, load_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWscAutoTriggerDisable>,
      "bWscAutoTriggerDisable=%d\n"},
 };
 
@@ -179,17 +179,17 @@ static s32 life_check_or_default(s32 value)
 }
 
 static constexpr PROFILE_KEY kPins[] = {
-    {"Wsc4digitPinCode", 32, TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::Wsc4digitPinCode, is_nonzero>,
+    {"Wsc4digitPinCode", TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::Wsc4digitPinCode, is_nonzero>,
      "I/F(vn%d) Wsc4digitPinCode=%d\n"},
-    {"WscVendorPinCode", 256, TRIM, load_single_value, set_vendor_pin},
-    {"WscOobPassphrase", 256, TRIM, load_single_value, set_wsc_oob_passphrase},
-    {"WscV2Support", 32, TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::bEnableWpsV2>,
+    {"WscVendorPinCode", TRIM, load_single_value, set_vendor_pin},
+    {"WscOobPassphrase", TRIM, load_single_value, set_wsc_oob_passphrase},
+    {"WscV2Support", TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::bEnableWpsV2>,
      "I/F(vn%d) WscV2Support=%d\n"},
-    {"EntryLifeCheck", 256, TRIM, load_single_value, set_ap_field<&AP_CFG::EntryLifeCheck, life_check_or_default>,
+    {"EntryLifeCheck", TRIM, load_single_value, set_ap_field<&AP_CFG::EntryLifeCheck, life_check_or_default>,
      "EntryLifeCheck=%ld\n", LOG_ERROR},
-    {"PS_RETRIEVE", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::PsRetrieve, unchanged_value>,
+    {"PS_RETRIEVE", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::PsRetrieve, unchanged_value>,
      "PS_RETRIEVE = %lx\n", LOG_OFF},
-    {"IcapMode", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
+    {"IcapMode", TRIM, load_single_value, set_common_field<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
 };
 
 void load_wsc_and_mcast_settings(const PROFILE &profile)

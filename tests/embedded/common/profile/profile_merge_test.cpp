@@ -321,7 +321,7 @@ TEST_F(EachProfileKey, MergedFilesGiveTheSettingsOfEachFile)
 // the driver's sources, so that the test notices a new key without a merge rule.
 TEST_F(EachProfileKey, ValuesPerInterfaceOf2GFileAreInMergedProfile)
 {
-    const std::regex row(R"re(\{"(\w+)",\s*\w+,\s*\w+,\s*load_value_per_)re"); // a row of a PROFILE_KEY table
+    const std::regex row(R"re(\{"(\w+)",\s*\w+,\s*load_value_per_)re"); // a row of a PROFILE_KEY table
     u32 keys = 0;
     for (const auto &file : std::filesystem::directory_iterator("ql_wifi/embedded/common/profile")) {
         std::ifstream source(file.path());

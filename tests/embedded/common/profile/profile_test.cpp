@@ -347,6 +347,8 @@ TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
         {"WirelessMode=9\nHT_PROTECT=0", 0, [&] { return wlan_config_get_ht_protect_en(&bss(0)); }},
         {"APSDCapable=1", 1, [&] { return ap.MBSSID[15].UapsdCapable; }},
         {"MbssMaxStaNum=257", 255, [&] { return ap.MBSSID[0].MaxStaNum; }},
+        {"BssidNum=16\nMbssMaxStaNum=20;20;20;20;20;20;20;20;20;20;20;20;20;20;20;20", 20,
+         [&] { return ap.MBSSID[15].MaxStaNum; }},
         {"IdleTimeout=30", 60, [&] { return ap.StaIdleTimeout; }},
         {"AutoChannelSelect=4", 0, [&] { return ap.AutoChannelAtBootup; }},
         {"AutoChannelSkipList=1;;2;", 2, [&] { return ap.AutoChannelSkipListNum; }},
