@@ -258,8 +258,8 @@ static Status submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     return status;
 }
 
-// Queues a message, and puts it on the DMA ring. Frees the message if this fails. Bottom halves are disabled, so that
-// no other sender takes the message from the queue and gets its status.
+// Queues a message, and puts it on the DMA ring. Frees the message if this fails. Disables bottom halves, so that no
+// other sender takes the message from the queue and gets its status.
 static Status queue_and_send_cmd(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     BhOff off;

@@ -108,8 +108,8 @@ struct AP_CFG {
     ASSOC_COMEBACK AssocComeback[MAX_LEN_OF_MAC_TABLE];
 
     // TKIP countermeasures. Each TKIP MIC failure starts CMTimer, which runs for 60 s. If another failure follows while
-    // CMTimer runs, CmAssocBlocked becomes 1, and no station may join. CmAssocBlocked becomes 0 when CMTimer expires or
-    // when a band stops.
+    // CMTimer runs, CmAssocBlocked becomes 1: no station may join, and data frames from stations are dropped.
+    // CmAssocBlocked becomes 0 when CMTimer expires or when a band stops.
     VSMP_TIMER CMTimer;
     u8 CMTimerRunning, CmAssocBlocked;
     u64 MicFailTime, PrevMicFailTime;

@@ -8,9 +8,10 @@
 
 struct VSMP_ADAPTER;
 
-// Handles frames to a BSS, and frames that none of the functions below handles, such as broadcast probe requests.
+// Routes frames to a BSS, and frames for which the functions below are not responsible, such as broadcast probe
+// requests.
 bool APMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
-// Handles beacons and probe responses that are not addressed to one of our BSSs.
+// Routes beacons and probe responses that are not addressed to one of our BSSs.
 bool preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
-// Handles frames to a client link, or from its root access point.
+// Routes frames to a client link, and frames from its root access point.
 bool ApCliMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);

@@ -67,7 +67,8 @@ bool IsHcGreenAPActiveByBand(VSMP_ADAPTER *, u8 band);
 bool IsHcGreenAPActiveByWdev(const WDEV *);
 
 // These functions change settings of a band, and most of them update its interfaces as well. If no band supports the
-// mode or channel, they only log this. Functions of type bool then return false.
+// mode or channel, they only log this. Functions of type bool then return false. HcUpdateChannel() also returns false
+// if the channel does not fit the band's mode: the band then stores the channel, but its interfaces keep the old one.
 bool HcUpdatePhyMode(VSMP_ADAPTER *, u8 phy_mode);
 void HcSetPhyMode(VSMP_ADAPTER *, u8 phy_mode);
 bool HcUpdateChannel(VSMP_ADAPTER *, u8 channel);

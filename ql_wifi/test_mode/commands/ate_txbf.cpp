@@ -217,7 +217,9 @@ bool SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
     if (b[0]) {
         done &= set_bf_profile_invalid(pAd, profile, FALSE);
         test.BfEverEnabled = TRUE;
-    } else if (test.BfEverEnabled) { // invalidates the profile; only the next call sends frames
+    } else if (test.BfEverEnabled) {
+        // The command that switches beamforming off only invalidates the beamforming profile. The next command sends
+        // frames.
         test.BfEverEnabled = FALSE;
         return done & set_bf_profile_invalid(pAd, profile, TRUE);
     }
@@ -240,6 +242,7 @@ static bool parse_digit(const char *name, const char *text, u8 *digit)
     return true;
 }
 
+// During a certification, test frames use spatial extension 0 if "on" is set, else 24 (see spatial_extension()).
 static void select_certification_spe_idx(VSMP_ADAPTER *pAd, u8 on)
 {
     pAd->BfCertificationOn = on;

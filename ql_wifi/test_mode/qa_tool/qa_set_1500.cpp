@@ -314,7 +314,7 @@ int PQT_HIFTestSetStopLoopback(VSMP_ADAPTER *pAd, QaCall &)
     ATE_CTRL &ate = pAd->ATECtrl;
     const Status status = ate.Loopback.IsRunning ? LoopBack_Stop(pAd) : STATUS_OK;
     ate.Loopback.DebugMode = 0;
-    ate.TxDoneMode = ATE_TX_DONE_NORMAL; // in loopback mode, no further test frames would be sent
+    ate.TxDoneMode = ATE_TX_DONE_NORMAL; // with ATE_TX_DONE_LOOPBACK, QL_ATETxControl() would send no test frames
     return status;
 }
 

@@ -216,8 +216,8 @@ static bool has_repeater_client_on_another_card(const VSMP_ADAPTER *pAd, const u
     return has;
 }
 
-// Runs for most packets that the network stack sends over a link. Bottom halves are disabled, so the hash chains can be
-// read without the lock.
+// Runs for most packets that the network stack sends over a link. The caller has disabled bottom halves, so the hash
+// chains can be read without the lock.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *wcid)
 {
     if (!pAd) {

@@ -40,9 +40,11 @@ void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *, const u8 *station);
 
 // --- functions for the client links ----------------------------------------------------------------------------------
 enum : int { REPT_TX_CLIENT = 0, REPT_TX_DROP = 1, REPT_TX_LINK = 2 };
-// Decides who sends a packet of the network stack to the root access point. REPT_TX_CLIENT: the repeater client of the
-// packet's host; its WCID is stored in *wcid. REPT_TX_LINK: the link itself. REPT_TX_DROP: the packet is dropped,
-// because the host's client is not connected yet.
+// Decides who sends a packet of the network stack to the root access point. If the packet's host still needs a repeater
+// client, also requests this client. Returns:
+// - REPT_TX_CLIENT: the host's repeater client sends the packet. Its WCID is stored in *wcid.
+// - REPT_TX_LINK: the link itself sends the packet.
+// - REPT_TX_DROP: the caller drops the packet, because the host's client is not connected yet.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *, WDEV *link, NDIS_PACKET *, u8 *wcid);
 // Queues a request that frees the slot of a repeater client whose connection has ended. Does nothing if such a request
 // is queued already.

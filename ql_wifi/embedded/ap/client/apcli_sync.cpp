@@ -235,7 +235,8 @@ bool find_common_security(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SECURIT
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
     *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
-    if (is_wps_window_open(link.WscControl)) // WPS brings new settings, and the present ones are for another network
+    // While its WPS window is open, the link joins without security: it receives the network's settings by WPS.
+    if (is_wps_window_open(link.WscControl))
         return true;
     if (!bss.VarIELen) {
         if (own.AuthMode & AKM_KIND_WPA) {

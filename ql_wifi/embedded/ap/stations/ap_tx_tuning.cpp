@@ -17,8 +17,10 @@
 
 namespace {
 
-constexpr u32 HEAVY_MAX = 16, SHORT_FRAME_LEN = 61; // HEAVY_MAX: stations; SHORT_FRAME_LEN: bytes
-constexpr u8 BEST_EFFORT = 2;                       // access category in TX burst requests
+// HEAVY_MAX: highest number of heavy stations that is counted for a band. SHORT_FRAME_LEN: average frame length, in
+// bytes, below which frames count as short.
+constexpr u32 HEAVY_MAX = 16, SHORT_FRAME_LEN = 61;
+constexpr u8 BEST_EFFORT = 2; // access category in TX burst requests
 constexpr u8 BURST_HEAVY = 2, BURST_SINGLE = 3, BURST_AMPDU = 5, BURST_STRONGER = 6;
 constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4;
 
@@ -193,7 +195,9 @@ void update_rdg_and_burst_mode(VSMP_ADAPTER *pAd)
 
 void add_station_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY &entry)
 {
-    constexpr u32 mostly = 71, burst_from = 51; // mostly: percent of all bytes; burst_from: Mbit/s
+    // mostly: only stations that receive at least this percentage of their traffic are considered. burst_from: a
+    // station may get TX bursts from this throughput on, in Mbit/s.
+    constexpr u32 mostly = 71, burst_from = 51;
     BAND_TRAFFIC &traffic = all->band[HcGetBandByWdev(entry.wdev)];
     const u64 bytes = u64(entry.AvgTxBytes) + entry.AvgRxBytes;
     const bool mostly_sent = bytes && u64(entry.AvgTxBytes) * 100 / bytes >= mostly;

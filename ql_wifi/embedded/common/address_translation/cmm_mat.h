@@ -14,9 +14,9 @@ constexpr u32 MAT_REPEATER_CLIENT = 64; // if_index of the first repeater client
 
 bool MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
 // Replaces the destination MAC address of a packet that a client link has received by the address of the host behind
-// the link. The new address is a group address if the host is unknown, or if the packet is a unicast copy of a group
-// frame. True: the caller must drop the packet. This happens if the new address would be a group address, and this
-// driver has sent the packet itself, or another client link forwards the group frames.
+// the link. If the host is unknown, or if the packet is a unicast copy of a group frame, the new address is a group
+// address. True: the caller must drop the packet. Only packets that would get a group address are dropped: if this
+// driver has sent the packet itself, or if another client link forwards the group frames.
 bool MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *);
 void MATEngineExit(VSMP_ADAPTER *);
 // Translates the payload of a packet to the root access point. The caller then replaces the source address in the

@@ -55,6 +55,7 @@ bool get_class_by_channel(std::span<const u8> channels, u8 channel)
     return false;
 }
 
+// Returns the interface's configured channel width as a value of REG_CLASS::Spacing.
 static u8 channel_spacing_of_interface(u8 phy_mode, const WDEV *wdev)
 {
     constexpr u8 wide[] = {0, 2, 3, 6}; // index: VHT_BW_*. 6 fits no class, because none has 80+80 MHz

@@ -8,6 +8,8 @@
 #include <algorithm>
 
 // --- WMM on or off -----------------------------------------------------------------------------------------------
+// Switches the EDCA parameters of a BSS and of the shared EDCA set 0 on or off. BSS 0 sets this value for all
+// interfaces.
 static void set_edca_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
 {
     pAd->CommonCfg.APEdcaParm[0].bValid = valid;

@@ -18,4 +18,5 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *); // writes the rings' addresses and 
 // both RX rings.
 void VSMPRingCleanUp(VSMP_ADAPTER *, u8 ring);
 
-void DumpPseInfo(VSMP_ADAPTER *); // logs how frames and pages are linked in the chip's packet memory
+// Logs the registers of the chip's packet memory, and how frames and pages are linked there: over 30,000 lines.
+void DumpPseInfo(VSMP_ADAPTER *);

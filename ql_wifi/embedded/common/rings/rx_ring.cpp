@@ -44,7 +44,7 @@ void copy_rx_descriptor_info(RX_BLK *pRxBlk, const PCI_DMA_DESC &desc)
 enum class RingContent { Frames, FramesWithTokens, Events };
 
 // Reads a ring. The content of the ring is a template parameter, because this code runs for each frame and has to be
-// fast. Bottom halves are disabled.
+// fast. Must be used with bottom halves disabled.
 template <RingContent What>
 struct RxRingReader {
     // True: the ring contains frames, whose buffers are page fragments. False: the ring contains events, whose buffers

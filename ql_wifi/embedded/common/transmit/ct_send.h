@@ -7,6 +7,7 @@
 struct TX_BLK;
 struct VSMP_ADAPTER;
 
-// Sends the block's frame. Bottom halves are disabled. The caller writes the ring's CPU index afterwards. False: there
-// is no room for a management frame, and the caller keeps the packet. True: the frame was sent or dropped.
+// Puts the block's frame on the TX ring. Must be called with bottom halves disabled. The chip sends the frame when the
+// caller calls kick_tx_rings(). False: there is no room for a management frame, and the caller keeps the packet. True:
+// the frame is on the ring, or was dropped.
 bool CutThroughPktTx(VSMP_ADAPTER *, TX_BLK *);

@@ -57,9 +57,11 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
 u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
-// Updates the WPS elements in the beacons and probe responses of a BSS. They announce the access point itself while its
-// WPS window is open. A selected external registrar is announced instead, unless the user has opened the window. Does
-// nothing for a client link.
+// Updates the WPS elements in the beacons and probe responses of a BSS. Does nothing for a client link. The elements
+// announce the first of these registrars, or none:
+// - the access point, if the user has opened a WPS window
+// - an external registrar that the WPS daemon has selected
+// - the access point, if a registrar has opened the WPS window
 void WscUpdateBeacon(VSMP_ADAPTER *, WSC_CTRL *);
 // Wakes the WPS task. The task handles the waiting message, and writes changed settings to the profile
 // (WriteWscCfgToDatFile).
