@@ -181,14 +181,14 @@ TEST(RxFastPath, FastAndSlowPathGiveTheSameResult)
     u32 seed = 1;
     for (const Network &network : kNetworks) {
         SCOPED_TRACE(network.profile);
-        const RxResult others = receiveRandomFrames(++seed, network, RxPathChoice::Slow);
-        EXPECT_LT(50u, others.up.size());
-        for (const RxPathChoice way : {RxPathChoice::Fast, RxPathChoice::Both}) {
-            const RxResult usual = receiveRandomFrames(seed, network, way);
-            EXPECT_EQ(others.up, usual.up);
-            EXPECT_EQ(others.across, usual.across);
-            EXPECT_EQ(others.counted, usual.counted);
-            EXPECT_EQ(others.logged, usual.logged);
+        const RxResult slow = receiveRandomFrames(++seed, network, RxPathChoice::Slow);
+        EXPECT_LT(50u, slow.up.size());
+        for (const RxPathChoice path : {RxPathChoice::Fast, RxPathChoice::Both}) {
+            const RxResult result = receiveRandomFrames(seed, network, path);
+            EXPECT_EQ(slow.up, result.up);
+            EXPECT_EQ(slow.across, result.across);
+            EXPECT_EQ(slow.counted, result.counted);
+            EXPECT_EQ(slow.logged, result.logged);
         }
     }
 }

@@ -428,7 +428,7 @@ bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
     return true;
 }
 
-void end_probe_window(VSMP_ADAPTER *pAd, const LinkOrClient &who)
+void end_probe_window_and_continue_join(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     widen_radio_to_link_width(pAd, who.link->wdev);
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
@@ -457,7 +457,7 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - ProbeTimeoutAtJoinAction\n");
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%pM\n", b);
     if (!is_zero_addr(b) && !has_security_changed_since_choice(*who.link)) {
-        end_probe_window(pAd, who);
+        end_probe_window_and_continue_join(pAd, who);
         return;
     }
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
@@ -605,7 +605,7 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
     if (!has_wanted_bssid)
         return;
     VSMPCancelTimer(&link.ProbeTimer, nullptr);
-    end_probe_window(pAd, find_link_or_client(pAd, link.ifIndex));
+    end_probe_window_and_continue_join(pAd, find_link_or_client(pAd, link.ifIndex));
 }
 
 void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &peer, const HT_OPERATION *op)

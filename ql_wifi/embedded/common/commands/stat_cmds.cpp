@@ -167,9 +167,9 @@ bool Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- command "stacountinfo" -----------------------------------------------------------------------------------------
-void print_packet_count(u64 count, bool moves) // moves: the count has changed, and is printed in red
+void print_packet_count(u64 count, bool has_changed) // prints a changed count in red
 {
-    if (moves)
+    if (has_changed)
         PRINT_ALWAYS("\33[1;31m%-12s\33[0m", SHORT_TEXT("*%lu", count).text);
     else
         PRINT_ALWAYS("%-12lu", count);

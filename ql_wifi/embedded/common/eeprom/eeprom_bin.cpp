@@ -81,13 +81,13 @@ static bool write_file_range(const char *caller, const char *path, const u8 *fro
 }
 
 // --- image file --------------------------------------------------------------------------------------------------
-static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create)
+static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create_file)
 {
     if (efuse_holds_image(pAd)) {
         LOG(LOG_HW, LOG_OFF, "Can't find bin file, Load EEPROM Buffer from efuse.\n");
         if (copy_efuse_to_eeprom_buffer(pAd)) {
             set_e2p_source(pAd, E2P_SRC_EFUSE, "EFUSE");
-            if (!create)
+            if (!create_file)
                 return;
             LOG(LOG_HW, LOG_OFF, "Can't find bin file, Create one from efuse.\n");
             vsmp_ee_write_to_bin(pAd);

@@ -126,7 +126,7 @@ TEST(LinkScan, FindsConfiguredBssidOnTheNextChannel)
 
 // The 2.4 GHz link scans its channels one by one, with pauses (partial scan). Meanwhile, commands for 5 GHz are refused
 // or wait.
-TEST(LinkScan, ContinuesWhileTheOtherRadioScans)
+TEST(LinkScan, ContinuesDuringCommandsForTheOtherRadio)
 {
     const struct {
         const char *device, *command;

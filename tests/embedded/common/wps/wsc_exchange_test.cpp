@@ -293,7 +293,7 @@ TEST_F(WpsExchange, RegistrarMessagesFromEnrolleeAreIgnored)
 
 // During an exchange, a command initializes the device information of the BSS. A success on the other band does the
 // same. M5 is lost, so the access point has to send M4 again.
-TEST_F(WpsExchange, InitializationDoesNotStopRetransmission)
+TEST_F(WpsExchange, SettingChangeDoesNotStopRetransmission)
 {
     startWpsPin();
     loseFrameOnce(parseHex("10 22 00 01 09"));
