@@ -269,6 +269,33 @@ TEST(TxOverload, BacklogOfStationDoesNotBlockEapol)
     testbed.qchip.data->scheduleSending();
 }
 
+// A device floods a station on 2.4 GHz with EAPOL frames. Stations on 5 GHz must still reach each other.
+TEST(TxOverload, EapolFloodCostsOtherBandNoFrames)
+{
+    for (const bool is_wired : {false, true}) {
+        SCOPED_TRACE(is_wired);
+        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n");
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+        Station &camera = testbed.station("camera"), &tablet = testbed.station("tablet"),
+                &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
+        ASSERT_TRUE(camera.join("a") && tablet.join("a") && phone.join("b") && laptop.join("b"));
+        CT_CTRL_BLOCK &tokens = *testbed.pAd->PktTokenCtrl;
+        tokens.TxTokenLowMark = tokens.TxTokenQue.list->FreeTokenNum - 300;
+        testbed.qchip.data->air_us = 1000, testbed.qchip.data->max_frames_at_once = 5;
+        const Address printer{2, 0, 0, 0, 0, 0x77};
+        const Bytes eapol =
+            air::buildEthernetFrame(tablet.address(), is_wired ? printer : camera.address(), air::EAPOL, Bytes(60, 2));
+        for (u32 i = 0; i < 100; i++) {
+            for (u32 n = 20; n--;)
+                is_wired ? testbed.kernel.send("vn0", eapol) : camera.send(eapol);
+            phone.sendMessage(laptop.address(), "hello");
+            testbed.kernel.run(1000);
+        }
+        testbed.wait(500);
+        EXPECT_EQ(Texts(100, "hello"), laptop.receivedMessages());
+    }
+}
+
 // A loop between two switches repeats a broadcast ARP request without end. Stations must still reach each other.
 TEST(TxOverload, BroadcastArpFloodCostsStationsNoFrames)
 {

@@ -210,18 +210,22 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 //   into the Wi-Fi, get no token.
 // - Frames to a station or root access point get a token until the receiver has half as many frames in the chip as
 //   tokens are left. For ARP frames and IPv4 frames of priority 4 and above, this limit is four times as high. For
-//   frames of at most 300 bytes, it is 64 frames higher, because voice from the internet mostly has no priority. EAPOL
-//   frames have no limit: a handshake must not fail because of a download. A station that is alone on the card has no
-//   limit either.
+//   frames of at most 300 bytes, it is 64 frames higher, because voice from the internet mostly has no priority. A
+//   station that is alone on the card has no limit.
+// - EAPOL frames to a root access point, or from the BSS's own address to a station, always get a token: a handshake
+//   must not fail because of a download. EAPOL frames from other addresses have the same limit as data, since any
+//   device could flood a station with them.
 [[gnu::noinline]] static bool exceeds_receiver_token_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
     constexpr u32 group_frames_max = 80, short_frame_max_bytes = 300, extra_short_frames = 64;
     constexpr u8 priority4 = 0x80;
     const FrameView frame = linear_data_of(pkt);
     const u16 type = frame.get_be16(12);
-    if (pAd->MacTab.tr_entry[packet_control_block(pkt).wcid].EntryType == ENTRY_CAT_MCAST)
+    const u8 wcid = packet_control_block(pkt).wcid;
+    if (pAd->MacTab.tr_entry[wcid].EntryType == ENTRY_CAT_MCAST)
         return has >= group_frames_max * (type == ETHER_ARP ? 2 : 1) || is_multicast_stream(frame, type);
-    if (type == ETHER_EAPOL)
+    const MBSS_ENTRY *bss = pAd->MacTab.Content[wcid].pMbss; // null: the receiver is a root access point
+    if (type == ETHER_EAPOL && (!bss || same_address(pkt->data + ADDR_LEN, bss->wdev.if_addr)))
         return false;
     const u32 left = tx_tokens_above_low_mark(pAd->PktTokenCtrl);
     const bool is_urgent = type == ETHER_ARP || (type == ETHER_IPV4 && frame.byte(15) >= priority4);
