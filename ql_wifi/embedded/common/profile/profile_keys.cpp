@@ -9,9 +9,9 @@ bool read_profile_value(const PROFILE &profile, const char *key, u32 size, u8 tr
     return VSMPGetKeyParameter(key, profile.value, size, profile.text, trim);
 }
 
-bool read_nonempty_value(const PROFILE &profile, const char *key, u32 size)
+bool read_nonempty_value(const PROFILE &profile, const char *key)
 {
-    if (!read_profile_value(profile, key, size, TRIM))
+    if (!read_profile_value(profile, key, PROFILE_VALUE_SIZE, TRIM))
         return false;
     trim_end(profile.value); // removes the carriage return, which alone is not a value
     return profile.value[0];

@@ -28,7 +28,7 @@ struct PROFILE_KEY {
 
 bool read_profile_value(const PROFILE &, const char *key, u32 size, u8 trim); // returns false if the key is absent
 // Returns false if the key is absent or has no value.
-bool read_nonempty_value(const PROFILE &, const char *key, u32 size);
+bool read_nonempty_value(const PROFILE &, const char *key);
 void load_profile_keys(const PROFILE &, std::span<const PROFILE_KEY>);
 void log_profile_value(const PROFILE_KEY &, s32 value);
 

@@ -125,7 +125,7 @@ static constexpr PROFILE_KEY kFairRoundRobin[] = {
 static void load_nonempty_keys(const PROFILE &profile, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_nonempty_value(profile, row.key, PROFILE_VALUE_SIZE))
+        if (read_nonempty_value(profile, row.key))
             row.read(profile, row);
 }
 
@@ -134,7 +134,7 @@ static void load_watf_quantum(const PROFILE &profile, u32 level)
 {
     VOW_FEATURE_CFG &cfg = profile.pAd->vow_cfg;
     const KEY_NAME quantum("VOW_WATF_Q_LV%d", level);
-    if (read_nonempty_value(profile, quantum, PROFILE_VALUE_SIZE)) {
+    if (read_nonempty_value(profile, quantum)) {
         cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(up_to<0xFF>(parse_decimal(profile.value)));
         LOG(LOG_CFG, LOG_OFF, "%s --> %d\n", quantum.text, cfg.vow_watf_q_lv[level]);
     } else {

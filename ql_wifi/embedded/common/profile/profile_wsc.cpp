@@ -206,7 +206,7 @@ void load_wsc_and_mcast_settings(const PROFILE &profile)
 
 void load_tx_queue_length(const PROFILE &profile)
 {
-    if (!read_nonempty_value(profile, "NET_TXQ_LEN", 128))
+    if (!read_nonempty_value(profile, "NET_TXQ_LEN"))
         return;
     profile.pAd->CommonCfg.NetTxqLen = u16(parse_decimal(profile.value));
     LOG(LOG_CFG, LOG_TRACE, "TX queue len --> %u\n", profile.pAd->CommonCfg.NetTxqLen);
