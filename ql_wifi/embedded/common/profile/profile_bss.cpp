@@ -100,7 +100,7 @@ static bool load_numbered_ssids(const PROFILE &profile)
 
 static void load_ssid_list(const PROFILE &profile)
 {
-    if (!read_profile_value(profile, "SSID", 256, KEEP_SPACES))
+    if (!read_profile_value(profile, "SSID", PROFILE_VALUE_SIZE, KEEP_SPACES))
         return;
     AP_CFG &ap = profile.pAd->ApCfg;
     const int num = delimitcnt(profile.value, ";") + 1;

@@ -307,6 +307,9 @@ struct ProfileKeys : Profile {};
 
 TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
 {
+    std::string long_names = "BssidNum=16\nSSID=";
+    for (u32 i = 10; i < 26; i++)
+        long_names += "network number " + std::to_string(i) + ";";
     const struct {
         const char *lines;
         s64 expected;
@@ -316,6 +319,7 @@ TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
         {"BssidNum=256", 1, [&] { return ap.BssidNum; }},
         {"SSID1=Home;junk\nSSID=a;b", 4, [&] { return ap.MBSSID[0].SsidLen; }},
         {"SSID=0123456789012345678901234567890123456789", 6 /* HT_AP0 */, [&] { return ap.MBSSID[0].SsidLen; }},
+        {long_names.c_str(), 17, [&] { return ap.MBSSID[15].SsidLen; }},
         {"BeaconPeriod=19", 100, [&] { return cfg.BeaconPeriod; }},
         {"BeaconPeriod=1000", 1000, [&] { return cfg.BeaconPeriod; }},
         {"DtimPeriod=0", 1, [&] { return ap.DtimPeriod; }},
