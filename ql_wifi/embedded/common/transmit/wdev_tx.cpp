@@ -107,7 +107,7 @@ static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, ND
 {
     u8 wcid = WCID_UNKNOWN;
     if (!find_receiver_if_tx_allowed(pAd, wdev, pkt, &wcid)) {
-        LOG(LOG_TX, LOG_INFO, "%s(): frame to %pM is dropped: %s\n", __func__, pkt->data, reason_for_drop(pAd, wdev));
+        LOG(LOG_ANY, LOG_INFO, "%s(): frame to %pM is dropped: %s\n", __func__, pkt->data, reason_for_drop(pAd, wdev));
         VSMPFreeNdisPacket(pAd, pkt);
         return true;
     }
