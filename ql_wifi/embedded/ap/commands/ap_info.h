@@ -108,7 +108,7 @@ int VSMPAPSetInformation(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u16 code); // code: i
 int serve_oid_request(VSMP_ADAPTER *, IOCTL_REQ_DATA *, std::span<const INFO_ROW>, u16 code);
 
 template <class Record>
-int copy_record_to_user(const INFO_REQUEST &r, const Record &record)
+int copy_record_to_user(const INFO_REQUEST &info, const Record &record)
 {
-    return copy_reply_to_caller(r.req, {reinterpret_cast<const u8 *>(&record), sizeof record});
+    return copy_reply_to_caller(info.req, {reinterpret_cast<const u8 *>(&record), sizeof record});
 }

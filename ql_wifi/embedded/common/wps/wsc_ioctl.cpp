@@ -152,26 +152,26 @@ bool WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, 
 // --- requests from the daemon ----------------------------------------------------------------------------------------
 // Copies the request's payload from user space. The buffer must have one byte more than the payload, for a terminating
 // 0. Returns 0 or a negative error (-T_*).
-static int copy_request_payload(const INFO_REQUEST &r, char *payload)
+static int copy_request_payload(const INFO_REQUEST &info, char *payload)
 {
-    if (r.req->length == 0)
+    if (info.req->length == 0)
         return -T_EINVAL;
     if (!payload)
         return -T_ENOMEM;
-    return copy_from_user(payload, r.req->pointer, r.req->length) ? 0 : -T_EFAULT;
+    return copy_from_user(payload, info.req->pointer, info.req->length) ? 0 : -T_EFAULT;
 }
 
-int set_selected_registrar(const INFO_REQUEST &r)
+int set_selected_registrar(const INFO_REQUEST &info)
 {
-    const u32 len = r.req->length;
+    const u32 len = info.req->length;
     LOG(LOG_CFG, LOG_TRACE, "WSC::VS_OID_WSC_SET_SELECTED_REGISTRAR, wrq->u.data.length=%d!\n", len);
-    const SecretText payload(r.pAd, len + 1);
-    if (const int status = copy_request_payload(r, payload))
+    const SecretText payload(info.pAd, len + 1);
+    if (const int status = copy_request_payload(info, payload))
         return status == -T_ENOMEM ? -T_EINVAL : status;
-    if (!(r.wsc->WscConfMode & WSC_PROXY)) // the BSS does not relay messages to external registrars
+    if (!(info.wsc->WscConfMode & WSC_PROXY)) // the BSS does not relay messages to external registrars
         return 0;
-    WSC_CTRL &wsc = *r.wsc;
-    WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
+    WSC_CTRL &wsc = *info.wsc;
+    WscSelectedRegistrar(info.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, info.bss->wdev.func_idx);
     // The daemon neither restarts nor stops the timer of a WPS window that the user has opened.
     if (awaits_enrollee(wsc))
         return 0;
@@ -184,25 +184,25 @@ int set_selected_registrar(const INFO_REQUEST &r)
 
 // Prepares an unconfigured BSS for an external registrar that begins to configure it. The registrar begins with its
 // identity, or directly with M2.
-static void prepare_bss_for_daemon_registrar(const INFO_REQUEST &r, std::span<const u8> message)
+static void prepare_bss_for_daemon_registrar(const INFO_REQUEST &info, std::span<const u8> message)
 {
     static constexpr char identity[] = "SimpleConfig";
-    WSC_CTRL &wsc = *r.wsc;
+    WSC_CTRL &wsc = *info.wsc;
     if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !is_wps_allowed(wsc) || is_wps_exchange_running(wsc) ||
         wsc.EapMsgRunning || wsc.bUPnPExchangeActive)
         return;
     if (std::search(message.begin(), message.end(), identity, identity + sizeof identity - 1) != message.end()) {
-        WscInit(r.pAd, FALSE, r.bss->wdev.func_idx);
+        WscInit(info.pAd, FALSE, info.bss->wdev.func_idx);
         wsc.RegData.ReComputePke = TRUE;
-    } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == WSC_MSG_M2 && is_enrollee_of_external_registrar(wsc) &&
-               WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
+    } else if (WscRxMsgTypeFromUpnp(info.pAd, message) == WSC_MSG_M2 && is_enrollee_of_external_registrar(wsc) &&
+               WscCheckEnrolleeNonceFromUpnp(info.pAd, message, &wsc) &&
                // A WPS window that the user has opened stays open.
-               (awaits_enrollee(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) {
+               (awaits_enrollee(wsc) || WscGetConfWithoutTrigger(info.pAd, &wsc, TRUE))) {
         wsc.WscState = WSC_STATE_SENT_M1;
     }
 }
 
-int queue_daemon_message(const INFO_REQUEST &r)
+int queue_daemon_message(const INFO_REQUEST &info)
 {
     struct DaemonHead {
         le32 event_id;
@@ -211,11 +211,11 @@ int queue_daemon_message(const INFO_REQUEST &r)
         u8 reserved14[2], peer[ADDR_LEN], reserved22[19];
     };
     WIRE_SIZE(DaemonHead, 41);
-    const u32 len = r.req->length;
+    const u32 len = info.req->length;
     LOG(LOG_CFG, LOG_TRACE, "WSC::VS_OID_WSC_EAPMSG, wrq->u.data.length=%d, ioctl_if=%d\n", len,
-        r.pAd->OS_Handle->ioctl_if);
-    const SecretText payload(r.pAd, std::max<u32>(len, sizeof(DaemonHead)) + 1);
-    if (const int status = copy_request_payload(r, payload))
+        info.pAd->OS_Handle->ioctl_if);
+    const SecretText payload(info.pAd, std::max<u32>(len, sizeof(DaemonHead)) + 1);
+    if (const int status = copy_request_payload(info, payload))
         return status == -T_ENOMEM ? -T_EINVAL : status;
     const u8 *bytes = reinterpret_cast<const u8 *>(&payload[0]);
     DaemonHead head;
@@ -223,11 +223,11 @@ int queue_daemon_message(const INFO_REQUEST &r)
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_EAPMSG++++++++\n\n");
     hex_dump("MAC::", head.peer, sizeof head.peer);
     if (len > sizeof head)
-        prepare_bss_for_daemon_registrar(r, {bytes + sizeof head, len - sizeof head});
+        prepare_bss_for_daemon_registrar(info, {bytes + sizeof head, len - sizeof head});
 
     const bool queued =
-        MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, WSC_MSG_UPNP_EAP, len, bytes);
-    MlmeWakeUp(r.pAd);
+        MlmeEnqueueForWsc(info.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, WSC_MSG_UPNP_EAP, len, bytes);
+    MlmeWakeUp(info.pAd);
     const bool is_missed = !queued && head.event_id != 0; // with event_id 0, the daemon expects no response
     if (is_missed)
         LOG(LOG_CFG, LOG_ERROR, "MlmeEnqueuForWsc return False and envID=0x%x!\n", u32(head.event_id));
@@ -235,33 +235,33 @@ int queue_daemon_message(const INFO_REQUEST &r)
     return is_missed ? -T_EINVAL : 0;
 }
 
-int configure_bss_from_ufd_file(const INFO_REQUEST &r)
+int configure_bss_from_ufd_file(const INFO_REQUEST &info)
 {
-    const SecretText path(r.pAd, r.req->length + 1u);
-    if (const int status = copy_request_payload(r, path))
+    const SecretText path(info.pAd, info.req->length + 1u);
+    if (const int status = copy_request_payload(info, path))
         return status;
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_READ_UFD_FILE (WscUfdFileName=%s)\n", &path[0]);
-    if (r.wsc->WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED) {
+    if (info.wsc->WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED) {
         LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_READ_UFD_FILE: AP is configured.\n");
         return -T_EINVAL;
     }
-    if (!WscReadProfileFromUfdFile(r.pAd, r.bss->wdev.func_idx, path))
+    if (!WscReadProfileFromUfdFile(info.pAd, info.bss->wdev.func_idx, path))
         return -T_EINVAL;
-    r.wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
-    return restart_bss(r.pAd, r.bss->wdev.func_idx) ? 0 : -T_EIO;
+    info.wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+    return restart_bss(info.pAd, info.bss->wdev.func_idx) ? 0 : -T_EIO;
 }
 
-int write_settings_to_ufd_file(const INFO_REQUEST &r)
+int write_settings_to_ufd_file(const INFO_REQUEST &info)
 {
-    const SecretText path(r.pAd, r.req->length + 1u);
-    if (const int status = copy_request_payload(r, path))
+    const SecretText path(info.pAd, info.req->length + 1u);
+    if (const int status = copy_request_payload(info, path))
         return status;
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_WRITE_UFD_FILE (WscUfdFileName=%s)\n", &path[0]);
-    if (r.wsc->WscConfStatus != WSC_CONF_STATUS_CONFIGURED) {
+    if (info.wsc->WscConfStatus != WSC_CONF_STATUS_CONFIGURED) {
         LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_WRITE_UFD_FILE: AP is un-configured.\n");
         return -T_EINVAL;
     }
-    return WscWriteProfileToUfdFile(r.pAd, r.bss->wdev.func_idx, path) ? 0 : -T_EINVAL;
+    return WscWriteProfileToUfdFile(info.pAd, info.bss->wdev.func_idx, path) ? 0 : -T_EINVAL;
 }
 
 // --- ioctl codes -----------------------------------------------------------------------------------------------------
