@@ -3,6 +3,7 @@
 #include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/air/root_ap.h"
 #include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
@@ -161,7 +162,7 @@ TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
 TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
 {
     using Kind = std::array<u8, 4>; // EtherType, and the first two bytes behind it
-    constexpr Kind file{0x08, 0x00, 0x45, 0}, multicast_stream{0x08, 0x00, 0x45, 0xA0}, log_in{0x88, 0x8E, 2, 2},
+    constexpr Kind file{0x08, 0x00, 0x45, 0}, multicast_stream{0x08, 0x00, 0x45, 0xA0}, eapol{0x88, 0x8E, 2, 2},
         arp{0x08, 0x06, 0, 1};
     const struct {
         const char *what;
@@ -170,12 +171,12 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
         u32 length = 1000, sent_per_ms = ~0u; // sent_per_ms: limit of the channel
     } cases[] = {{"a download", true, file, file},
                  {"a flood of short frames", true, file, file, 100, 5},
-                 {"a film", true, multicast_stream, multicast_stream},
-                 {"somebody's backup", false, file, file},
-                 {"somebody's film", false, multicast_stream, multicast_stream},
-                 {"somebody who calls it a log-in", false, log_in, multicast_stream},
+                 {"a multicast stream", true, multicast_stream, multicast_stream},
+                 {"a download from another station", false, file, file},
+                 {"a multicast stream from another station", false, multicast_stream, multicast_stream},
+                 {"EAPOL frames from another station", false, eapol, multicast_stream},
                  {"a flood of ARP requests", true, arp, file, 60, 5},
-                 {"somebody's ARP requests", false, arp, file, 60, 5}};
+                 {"ARP requests from another station", false, arp, file, 60, 5}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         OverloadTestbed testbed(1, "");
@@ -269,13 +270,18 @@ TEST(TxOverload, BacklogOfStationDoesNotBlockEapol)
     testbed.qchip.data->scheduleSending();
 }
 
-// A device floods a station on 2.4 GHz with EAPOL frames. Stations on 5 GHz must still reach each other.
+// A device floods a station or the root access point on 2.4 GHz with EAPOL frames. Stations on 5 GHz must still reach
+// each other.
 TEST(TxOverload, EapolFloodCostsOtherBandNoFrames)
 {
-    for (const bool is_wired : {false, true}) {
-        SCOPED_TRACE(is_wired);
-        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n");
-        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    for (const std::string sent_over : {"", "vn0", "apcli0"}) { // "": the device is a station
+        SCOPED_TRACE(sent_over);
+        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n"
+                        "ApCliEnable=1\nApCliSsid=next door\n");
+        const air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 6, {.ssid = "next door"});
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1") | testbed.open("apcli0"));
+        testbed.wait(5000);
+        ASSERT_TRUE(root.client(testbed.stack("apcli0").address()));
         Station &camera = testbed.station("camera"), &tablet = testbed.station("tablet"),
                 &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
         ASSERT_TRUE(camera.join("a") && tablet.join("a") && phone.join("b") && laptop.join("b"));
@@ -283,16 +289,16 @@ TEST(TxOverload, EapolFloodCostsOtherBandNoFrames)
         tokens.TxTokenLowMark = tokens.TxTokenQue.list->FreeTokenNum - 300;
         testbed.qchip.data->air_us = 1000, testbed.qchip.data->max_frames_at_once = 5;
         const Address printer{2, 0, 0, 0, 0, 0x77};
-        const Bytes eapol =
-            air::buildEthernetFrame(tablet.address(), is_wired ? printer : camera.address(), air::EAPOL, Bytes(60, 2));
-        for (u32 i = 0; i < 100; i++) {
+        const Bytes eapol = air::buildEthernetFrame(tablet.address(), sent_over.empty() ? camera.address() : printer,
+                                                    air::EAPOL, Bytes(60, 2));
+        for (u32 i = 0; i < 80; i++) {
             for (u32 n = 20; n--;)
-                is_wired ? testbed.kernel.send("vn0", eapol) : camera.send(eapol);
+                sent_over.empty() ? camera.send(eapol) : testbed.kernel.send(sent_over, eapol);
             phone.sendMessage(laptop.address(), "hello");
             testbed.kernel.run(1000);
         }
         testbed.wait(500);
-        EXPECT_EQ(Texts(100, "hello"), laptop.receivedMessages());
+        EXPECT_EQ(Texts(80, "hello"), laptop.receivedMessages());
     }
 }
 

@@ -212,9 +212,11 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 //   tokens are left. For ARP frames and IPv4 frames of priority 4 and above, this limit is four times as high. For
 //   frames of at most 300 bytes, it is 64 frames higher, because voice from the internet mostly has no priority. A
 //   station that is alone on the card has no limit.
-// - EAPOL frames to a root access point, or from the BSS's own address to a station, always get a token: a handshake
-//   must not fail because of a download. EAPOL frames from other addresses have the same limit as data, since any
-//   device could flood a station with them.
+// - EAPOL frames from the BSS's own address to a station always get a token: a handshake must not fail because of a
+//   download. EAPOL frames from other addresses have the same limit as data, since any device could flood a station
+//   with them.
+// - EAPOL frames to a root access point have the same limit as ARP frames. The fast path has already replaced their
+//   source address by that of the client link, so frames of the link's own handshake look like those of other devices.
 [[gnu::noinline]] static bool exceeds_receiver_token_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
     constexpr u32 group_frames_max = 80, short_frame_max_bytes = 300, extra_short_frames = 64;
@@ -225,10 +227,11 @@ static bool is_multicast_stream(FrameView frame, u16 type)
     if (pAd->MacTab.tr_entry[wcid].EntryType == ENTRY_CAT_MCAST)
         return has >= group_frames_max * (type == ETHER_ARP ? 2 : 1) || is_multicast_stream(frame, type);
     const MBSS_ENTRY *bss = pAd->MacTab.Content[wcid].pMbss; // null: the receiver is a root access point
-    if (type == ETHER_EAPOL && (!bss || same_address(pkt->data + ADDR_LEN, bss->wdev.if_addr)))
+    if (type == ETHER_EAPOL && bss && same_address(pkt->data + ADDR_LEN, bss->wdev.if_addr))
         return false;
     const u32 left = tx_tokens_above_low_mark(pAd->PktTokenCtrl);
-    const bool is_urgent = type == ETHER_ARP || (type == ETHER_IPV4 && frame.byte(15) >= priority4);
+    const bool is_urgent =
+        type == ETHER_ARP || (type == ETHER_EAPOL && !bss) || (type == ETHER_IPV4 && frame.byte(15) >= priority4);
     const u32 extra = pkt->len <= short_frame_max_bytes ? extra_short_frames : 0;
     return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2) + extra;
 }
