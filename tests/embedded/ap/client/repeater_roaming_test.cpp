@@ -150,9 +150,10 @@ TEST(RepeaterRoaming, ForgedBroadcastDoesNotSendStationsFramesToTheBridge)
     Stack stack = testbed.stack("vn0");
     testbed.wait(3000);
     stack.send(buildEthernetFrame(BROADCAST_ADDRESS, phone.address(), "who is there"));
+    phone.sendMessage(tablet.address(), "any photos?");
     for (u32 i = 0; i < 30; i++) {
-        phone.sendMessage(tablet.address(), "another photo?");
         tablet.sendMessage(phone.address(), "photo");
+        phone.sendMessage(tablet.address(), "thanks");
         testbed.wait(100);
     }
     EXPECT_EQ(Texts(30, "photo"), phone.receivedMessages());
