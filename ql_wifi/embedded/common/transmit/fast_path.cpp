@@ -226,12 +226,14 @@ static bool is_multicast_stream(FrameView frame, u16 type)
     const u8 wcid = packet_control_block(pkt).wcid;
     if (pAd->MacTab.tr_entry[wcid].EntryType == ENTRY_CAT_MCAST)
         return has >= group_frames_max * (type == ETHER_ARP ? 2 : 1) || is_multicast_stream(frame, type);
-    const MBSS_ENTRY *bss = pAd->MacTab.Content[wcid].pMbss; // null: the receiver is a root access point
-    if (type == ETHER_EAPOL && bss && same_address(pkt->data + ADDR_LEN, bss->wdev.if_addr))
-        return false;
+    bool is_urgent = type == ETHER_IPV4 ? frame.byte(15) >= priority4 : type == ETHER_ARP;
+    if (type == ETHER_EAPOL) {
+        const MBSS_ENTRY *bss = pAd->MacTab.Content[wcid].pMbss; // null: the receiver is a root access point
+        if (bss && same_address(pkt->data + ADDR_LEN, bss->wdev.if_addr))
+            return false;
+        is_urgent = !bss;
+    }
     const u32 left = tx_tokens_above_low_mark(pAd->PktTokenCtrl);
-    const bool is_urgent =
-        type == ETHER_ARP || (type == ETHER_EAPOL && !bss) || (type == ETHER_IPV4 && frame.byte(15) >= priority4);
     const u32 extra = pkt->len <= short_frame_max_bytes ? extra_short_frames : 0;
     return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2) + extra;
 }
