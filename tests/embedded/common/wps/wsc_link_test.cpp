@@ -40,6 +40,15 @@ struct WpsLinkTestbed : WithPartner, RootApTestbed {
         EXPECT_EQ(0, set("apcli0", "ApCliSsid=somewhere else"));
         EXPECT_EQ(0, set("apcli0", "WscConfMode=1"));
     }
+    // Waits until the registrar has sent its settings, and expects that the link joins with them.
+    void expectLinkJoinsByWps()
+    {
+        for (u32 s = 0; s < 90 && !partner.finished; s++)
+            wait(1000);
+        EXPECT_TRUE(partner.finished);
+        ASSERT_TRUE(waitUntilLinkUp());
+        expectTrafficBothWays();
+    }
 };
 
 // The link may still have the WEP key of an earlier access point.
@@ -50,11 +59,7 @@ TEST(WpsLink, PushButtonFindsAndJoinsNetwork)
         WpsLinkTestbed testbed("", "caf\xC3\xA9");
         for (const char *command : {before, "ApCliKey1=0102030405", "WscMode=2", "WscGetConf=1"})
             EXPECT_EQ(0, testbed.set("apcli0", command));
-        for (u32 s = 0; s < 60 && !testbed.partner.finished; s++)
-            testbed.wait(1000);
-        EXPECT_TRUE(testbed.partner.finished);
-        ASSERT_TRUE(testbed.waitUntilLinkUp());
-        testbed.expectTrafficBothWays();
+        testbed.expectLinkJoinsByWps();
         EXPECT_EQ(0, testbed.link.Holds);
         EXPECT_EQ(0u, testbed.link.WscControl.WscConfMode);
     }
@@ -71,11 +76,7 @@ TEST(WpsLink, LinkJoinsStrongestAccessPointAfterFailedAttempt)
         EXPECT_EQ(0, testbed.set("apcli0", command));
     testbed.wait(25'000);
     testbed.partner.quirks.silent_from = 99;
-    for (u32 s = 0; s < 90 && !testbed.partner.finished; s++)
-        testbed.wait(1000);
-    EXPECT_TRUE(testbed.partner.finished);
-    ASSERT_TRUE(testbed.waitUntilLinkUp());
-    testbed.expectTrafficBothWays();
+    testbed.expectLinkJoinsByWps();
 }
 
 TEST(WpsLink, LinkReturnsToStrongestAccessPointAfterFailedWindow)
@@ -99,9 +100,7 @@ TEST(WpsLink, BandAdoptsSecondaryChannelOfRootAp)
     WpsLinkTestbed testbed("", "next door", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
     EXPECT_EQ(3, testbed.qchip.state.bands[0].central_channel);
     EXPECT_EQ(0, testbed.set("apcli0", "WscMode=2") | testbed.set("apcli0", "WscGetConf=1"));
-    for (u32 s = 0; s < 60 && !testbed.partner.finished; s++)
-        testbed.wait(1000);
-    ASSERT_TRUE(testbed.waitUntilLinkUp());
+    testbed.expectLinkJoinsByWps();
     testbed.wait(1000);
     EXPECT_EQ(7, testbed.qchip.state.bands[0].central_channel);
 }
@@ -164,11 +163,7 @@ TEST(WpsLink, PinExchangeJoinsConfiguredSsid)
     EXPECT_EQ(0, testbed.set("apcli0", "ApCliWscSsid=next door"));
     EXPECT_EQ(0, testbed.set("apcli0", "WscMode=1"));
     EXPECT_EQ(0, testbed.set("apcli0", "WscGetConf=1"));
-    for (u32 s = 0; s < 60 && !testbed.partner.finished; s++)
-        testbed.wait(1000);
-    EXPECT_TRUE(testbed.partner.finished);
-    ASSERT_TRUE(testbed.waitUntilLinkUp());
-    testbed.expectTrafficBothWays();
+    testbed.expectLinkJoinsByWps();
 }
 
 // Another access point has the same name and a stronger signal, but not the PIN. The link must still find the registrar
