@@ -96,8 +96,8 @@ Block Beacons::buildTim(std::size_t own_mac, bool dtim) const
     first = std::min(first, last);
     const u32 group = groupEntryOf(own_mac);
     const bool for_all = dtim && group < WTBL_ENTRIES && fw.chip.data->isSetInTim(group);
-    Block result{u8(first | for_all)};
-    return result.append(std::span(map).subspan(first, last - first + 1));
+    const std::span bitmap = std::span(map).subspan(first, last - first + 1);
+    return Block(1 + bitmap.size()).byte(0, first | for_all).overwriteBytes(1, bitmap);
 }
 
 void Beacons::sendBeacon(std::size_t own_mac)

@@ -213,7 +213,7 @@ static void init_root_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
 
 static void init_and_count_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    MBSS_ENTRY *bss = bss_of_wdev_if_in_use(pAd, entry->wdev);
+    MBSS_ENTRY *bss = &pAd->ApCfg.MBSSID[entry->wdev->func_idx]; // may_add_station() has checked this index
     const SEC_CONFIG &of_bss = bss->wdev.SecConfig;
     SEC_CONFIG &sec = entry->SecConfig;
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
