@@ -1,4 +1,5 @@
-// Network devices and the network stack's side of them, wireless events, and access to the memory of user processes.
+// Network devices and the network stack's side of them, the driver's module, wireless events, and access to the memory
+// of user processes.
 #pragma once
 
 #include "platform/kernel/packet.h"
@@ -102,6 +103,12 @@ u16 eth_type_trans(Packet *, NetDevice *);
 // Queues a received packet. The stack processes the packet later, in a softirq.
 void netif_rx(Packet *);
 
+// A kernel module: its name, and the functions that the kernel calls to load and unload it.
+struct Module {
+    const char *name;
+    int (*init)();
+    void (*exit)();
+};
 bool module_get(); // takes a reference on the driver's module. False: the kernel has refused the reference
 void module_put();
 

@@ -22,13 +22,6 @@ struct Options {
     std::function<void(std::string_view)> console; // receives each piece of the log as it is written
 };
 
-// A kernel module: its name, and the functions that the kernel calls to load and unload it.
-struct Module {
-    const char *name;
-    int (*init)();
-    void (*exit)();
-};
-
 // Numbers of live kernel objects. A comparison of two ledgers shows whether a module has left objects behind.
 struct Ledger {
     std::size_t blocks, bytes, fragments, packets, coherent, mapped_to, mapped_from, threads, timers, tasklets, irqs,

@@ -12,7 +12,6 @@
 #include "ql_wifi/records/adapter.h"
 
 #include "platform/kernel/sched.h"
-#include "platform/kernel/world.h"
 
 using kern::PciDev;
 
