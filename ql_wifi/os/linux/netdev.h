@@ -25,7 +25,11 @@ inline bool VsmpOSNetDevIsBridged(const NetDevice *net_dev) // True: the device 
 
 inline NET_DEV_PRIV *priv_of(const NetDevice *net_dev) { return static_cast<NET_DEV_PRIV *>(net_dev->priv); }
 void VsmpOsSetNetDevPriv(NetDevice *, VSMP_ADAPTER *); // also clears NET_DEV_PRIV::priv_flags
-inline VSMP_ADAPTER *VsmpOsGetNetDevPriv(const NetDevice *net_dev) { return priv_of(net_dev)->pAd; }
+// Other kernel modules may call this function, too. [[gnu::used]] gives it a symbol although it is inline.
+extern "C" [[gnu::used]] inline VSMP_ADAPTER *VsmpOsGetNetDevPriv(const NetDevice *net_dev)
+{
+    return priv_of(net_dev)->pAd;
+}
 void VsmpOsSetNetDevWdev(NetDevice *, WDEV *);
 inline WDEV *VsmpOsGetNetDevWdev(const NetDevice *net_dev) { return priv_of(net_dev)->wdev; }
 u16 VsmpDevPrivFlagsGet(const NetDevice *);

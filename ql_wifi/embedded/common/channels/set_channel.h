@@ -26,5 +26,5 @@ void replace_channel_before_start(VSMP_ADAPTER *, u8 phy_mode, u8 channel);
 // Both functions tune the band that supports the channel. While the band's radio is off, AsicSwitchChannel() does
 // nothing, and AsicSetChannel() only sets the channel width. Other kernel modules may call AsicSwitchChannel(), which
 // is an exported symbol.
-void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
+extern "C" void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
 void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);

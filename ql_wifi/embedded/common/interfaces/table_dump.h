@@ -10,4 +10,4 @@ bool Show_PSTable_Proc(VSMP_ADAPTER *, char *arg);
 
 void show_devinfo_band(VSMP_ADAPTER *, u8 rf_cap); // prints nothing if the band is not in use
 
-void wifi_dump_info(); // for other kernel modules: prints tables of every card that is running. May sleep
+extern "C" void wifi_dump_info(); // for other kernel modules: prints tables of every card that is running. May sleep
