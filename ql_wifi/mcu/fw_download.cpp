@@ -16,20 +16,22 @@ enum : u32 { // bits of the value that QlAsicGetFwSyncValue() returns
     SYNC_BOTH_RUN = 0x6,
     SYNC_MASK = 0x7,
 };
-// Maximum number of polls. Linux sleeps up to 20 ms between two polls, so all of them take up to 30 s.
-static constexpr u32 POLLS = 1500;
 
-// Reads the sync value until its bits in `mask` equal `value`, but at most `polls` times. Returns the last value read.
-// Stores the number of sleeps in `sleeps`.
-static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *sleeps = nullptr)
+// Reads the sync value until its bits in `mask` equal `value`, for up to 30 s. Returns the last value read. Stores the
+// number of sleeps in `sleeps`. While a network interface is being opened, a failed wait marks the firmware as silent,
+// and the next wait takes only 5 s: the router's network configuration is locked until the open has ended.
+static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 *sleeps = nullptr)
 {
-    u32 sync = QlAsicGetFwSyncValue(pAd), poll = 1;
-    for (; (sync & mask) != value && poll < polls; poll++) {
-        msleep(1);
+    FW_OPEN &open = pAd->FwOpen;
+    u32 sync, polls = 0;
+    const bool done = poll_until(open.IsSilent ? 5000 : 30000, [&] {
         sync = QlAsicGetFwSyncValue(pAd);
-    }
+        polls++;
+        return (sync & mask) == value;
+    });
+    open.IsSilent = !done && open.Depth;
     if (sleeps)
-        *sleeps = poll - 1;
+        *sleeps = polls - 1;
     return sync;
 }
 
@@ -42,7 +44,7 @@ static Status stop_firmware(VSMP_ADAPTER *pAd)
     }
     LOG(LOG_FW, LOG_TRACE, "%s: 2. power on WiFi SYS", "DuvozRestartCheck");
     ignore_failure(QlCmdPowerOnWiFiSys(pAd)); // can't fail: the chip always has power
-    const u32 sync = poll_fw_sync(pAd, SYNC_MASK, SYNC_ROM_READY, POLLS + 1);
+    const u32 sync = poll_fw_sync(pAd, SYNC_MASK, SYNC_ROM_READY);
     if ((sync & SYNC_MASK) != SYNC_ROM_READY) {
         LOG(LOG_FW, LOG_ERROR, "%s: TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);
         return STATUS_FAIL;
@@ -58,7 +60,7 @@ static Status power_on_mcu(VSMP_ADAPTER *pAd)
         LOG(LOG_FW, LOG_ERROR, "%s: failed to power on WiFi SYS", "DuvozRestartCheck");
         return STATUS_FAIL;
     }
-    const u32 sync = poll_fw_sync(pAd, SYNC_ROM_READY, SYNC_ROM_READY, POLLS + 1);
+    const u32 sync = poll_fw_sync(pAd, SYNC_ROM_READY, SYNC_ROM_READY);
     if (sync & SYNC_ROM_READY)
         return STATUS_OK;
     LOG(LOG_FW, LOG_ERROR, "%s: 1. TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);
@@ -84,7 +86,7 @@ static void DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
     reset_mcu_by_watchdog(pAd);
     constexpr u32 all_bits = 0xFFFFFFFF;
     u32 sleeps;
-    const u32 sync = poll_fw_sync(pAd, all_bits, SYNC_ROM_READY, POLLS + 1, &sleeps);
+    const u32 sync = poll_fw_sync(pAd, all_bits, SYNC_ROM_READY, &sleeps);
     if (sync == SYNC_ROM_READY)
         LOG(LOG_HW, LOG_OFF, "%s: polling count = %d, QlAsicGetFwSyncValue = %d", __func__, sleeps, sync);
     else
@@ -398,7 +400,7 @@ static bool load_and_start_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const F
 
 static bool finish_firmware_start(VSMP_ADAPTER *pAd)
 {
-    const u32 sync = poll_fw_sync(pAd, SYNC_BOTH_RUN, SYNC_BOTH_RUN, POLLS);
+    const u32 sync = poll_fw_sync(pAd, SYNC_BOTH_RUN, SYNC_BOTH_RUN);
     if ((sync & SYNC_BOTH_RUN) != SYNC_BOTH_RUN) {
         LOG(LOG_FW, LOG_OFF, "check firmware running fail (0x%x\n)", sync);
         pAd->ctl.fw_state = FW_STATE_IDLE;

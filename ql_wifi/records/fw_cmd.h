@@ -110,7 +110,7 @@ struct THERMAL_STATE {
 struct FW_OPEN {
     u8 Depth;     // number of interface opens in progress. One open may run within another
     u8 IsProbing; // 1: a test command is under way, to find out whether the firmware still answers
-    u8 IsSilent;  // 1: the firmware does not answer, and gets no more commands until the open has ended
+    u8 IsSilent;  // 1: the firmware does not answer, and gets no commands until a reset succeeds or the open has ended
     u8 HasFailed; // 1: there was no memory for a timer or for the legal power limits, so the open fails
 };
 

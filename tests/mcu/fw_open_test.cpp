@@ -62,6 +62,26 @@ TEST_F(FwOpen, OpenSucceedsIfTheEepromImageIsReadSlowly)
     EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
 }
 
+// The network configuration is locked while an interface is opened. So only the first wait for the chip's processors is
+// long. A chip that is not ready until the driver resets it still opens.
+TEST_F(FwOpen, OpenWaitsLongForASlowChipButOnlyOnceForADeadChip)
+{
+    const struct {
+        const char *what;
+        u64 ready_s;     // time after which the chip reports that its processors run
+        int opened;      // result of the open
+        u64 open_s_most; // longest duration of the open
+    } cases[] = {{"dead", 1000, -1, 60}, {"slow", 25, 0, 30}, {"ready after the reset", 32, 0, 40}};
+    for (const auto &c : cases) {
+        const u64 begin = kern::now_us(), second = 1'000'000;
+        card.qchip.onRead(0x1134, [=](u32 state) { return kern::now_us() - begin < c.ready_s * second ? 0 : state; });
+        EXPECT_EQ(c.opened, card.open("vn0")) << c.what;
+        EXPECT_GT(c.open_s_most, (kern::now_us() - begin) / second) << c.what;
+        if (c.opened == 0)
+            card.close("vn0");
+    }
+}
+
 // The firmware may confirm a setting with the short command result.
 TEST_F(FwOpen, ShortCommandResultsAreAccepted)
 {
