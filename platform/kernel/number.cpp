@@ -1,6 +1,11 @@
 #include "platform/kernel/log.h"
 
+#include <bit>
+
 namespace kern {
+
+u64 div64_u64(u64 dividend, u64 divisor) { return dividend / divisor; }
+u32 hweight32(u32 value) { return u32(std::popcount(value)); }
 
 static u32 digit_value(char c)
 {

@@ -1,4 +1,5 @@
-// Integer types, and the error codes and open flags of the target platform.
+// Integer types, division of 64-bit numbers, counting of bits, and the error codes and open flags of the target
+// platform.
 #pragma once
 
 #include <cstddef>
@@ -13,6 +14,11 @@ using s16 = std::int16_t;
 using s32 = std::int32_t;
 using s64 = std::int64_t;
 using uptr = std::uintptr_t;
+
+namespace kern {
+u64 div64_u64(u64 dividend, u64 divisor);
+u32 hweight32(u32); // returns the number of bits that are set
+} // namespace kern
 
 // The target's error numbers. The plain names, such as EPERM, are macros of the host machine, which has other values
 // for some of them.

@@ -61,7 +61,7 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
     if (pAd->PreCalWriteOffset == 0) // a new run begins: if the previous run was not completed, its count is still here
         pAd->PreCalRxFdCount = 0;
     const u32 keep = form.header ? cal_blocks_to_store(pAd, item, *head) : 0;
-    const u32 data_len = form.header + u32(__builtin_popcount(keep)) * form.block;
+    const u32 data_len = form.header + hweight32(keep) * form.block;
     if (pAd->PreCalWriteOffset + sizeof(PRE_CAL_RECORD) + data_len > CAL_PRECAL_SIZE)
         return false;
 

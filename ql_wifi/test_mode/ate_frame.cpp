@@ -322,7 +322,7 @@ u32 ql_ate_get_txlen_by_pkt_tx_time(const ATE_BAND_INFO &band)
     if (band.TxMode > MODE_VHT)
         return 0;
     const u32 rate = vht ? vht_rate_100kbps(band) : legacy ? 100 * legacy_rate_100kbps(band) : ht_rate_kbps(band);
-    const u64 length = u64(band.PktTxTime) * rate / (vht ? 80 : 8000);
+    const u64 length = div64_u64(u64(band.PktTxTime) * rate, vht ? 80 : 8000);
     LOG(LOG_BF, LOG_TRACE, "%s(): phy_mode=%d, mcs/mcs_1ss=%d/%d, nss=%d, bw/bw_fact=%d/%d, sgi=%d\n", __func__,
         band.TxMode, band.Mcs, band.Mcs % 8, band.Nss, band.BW, band.BW == BW_40 ? 2 : 1, band.Sgi);
     LOG(LOG_BF, LOG_TRACE, "%s(): txlen=%d, pkt_tx_time=%d, tx_data_rate=%d\n", __func__, length, band.PktTxTime, rate);

@@ -275,7 +275,7 @@ static u8 num_tx_streams(const ATE_BAND_INFO &info, u32 most)
 static u8 num_rx_streams(const ATE_BAND_INFO &info, u32 most)
 {
     const u32 paths = info.RxAntennaSel & 0xF; // with two segments, a stream uses two paths: n and n + 2
-    return clamp_streams(u32(std::popcount(ate_has_two_segments(info.BW) ? paths & paths >> 2 : paths)), most);
+    return clamp_streams(hweight32(ate_has_two_segments(info.BW) ? paths & paths >> 2 : paths), most);
 }
 
 // Returns whether the card has external power amplifiers. The firmware reports this in an event after the command's

@@ -73,7 +73,7 @@ void for_each_entry_and_tx_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const S
 u32 tx_success_percent(const MAC_TABLE_ENTRY &entry)
 {
     const u64 sent = entry.AirTxCount, failed = std::min(entry.AirTxFailCount, sent);
-    return sent ? u32((sent - failed) * 100 / sent) : 0;
+    return sent ? u32(div64_u64((sent - failed) * 100, sent)) : 0;
 }
 
 // --- station table for user programs --------------------------------------------------------------------------------

@@ -44,6 +44,11 @@ constexpr void ignore_failure(const Answer &)
 {
 }
 
+// These functions divide 64-bit numbers and count bits. For the operators / and % and for std::popcount(), the compiler
+// of a 32-bit board would call its own library, which no kernel has.
+using kern::div64_u64;
+using kern::hweight32;
+
 constexpr u32 ADDR_LEN = 6;
 
 using NDIS_PACKET = kern::Packet;

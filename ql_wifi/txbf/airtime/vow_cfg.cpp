@@ -27,7 +27,7 @@ u16 vow_convert_airtime_token(VSMP_ADAPTER *pAd, u8 which, u8 group)
     const VOW_GROUP_CFG &cfg = pAd->vow_bss_cfg[group % VOW_GROUP_NUM];
     const u32 period = refill_us(pAd);
     const u32 ratio = which == 1 ? cfg.max_ratio : cfg.min_ratio;
-    const u16 token = u16(std::min<u64>(u64(period) * available * ratio * 8 / (u64(available) * 100), 0x7FF));
+    const u16 token = u16(std::min(period * ratio * 8 / 100, 0x7FFu));
     LOG(LOG_CFG, LOG_TRACE, "%s: period %dus, ratio %u, available time %u, token %u\n", __func__, period, ratio,
         available, token);
     return token;

@@ -254,7 +254,7 @@ void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
             ctrl.FalseCcaTotal += false_cca;
             info->FalseCCA = false_cca;
         }
-        info->chanbusytime = u32(u64(busy) * 100 / listened_ms);
+        info->chanbusytime = u32(div64_u64(u64(busy) * 100, listened_ms));
         info->Measured = TRUE;
     }
     // During a normal scan (ap_scan.cpp), ScanCtrl.Channel is already the next channel.

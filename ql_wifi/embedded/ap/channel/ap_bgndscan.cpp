@@ -264,7 +264,7 @@ static void measure_noise(VSMP_ADAPTER *pAd)
         total += time;
         loud += i + 2 >= count ? time : 0;
     }
-    scan.Noisy = total ? u8(loud * 100 / total) : u8(0);
+    scan.Noisy = total ? u8(div64_u64(loud * 100, total)) : u8(0);
     scan.IPIIdleTime = u32(total);
     reg_update(pAd, control, restart, restart);
 }

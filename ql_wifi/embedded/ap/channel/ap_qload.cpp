@@ -35,7 +35,7 @@ void clear_busy_histograms(QLOAD_CTRL *load)
 
 void set_busy_threshold(QLOAD_CTRL *load, u32 period_ms)
 {
-    load->BusyTimeThreshold = u32(u64(period_ms) * load->AlarmTimeThreshold / 100) << 10;
+    load->BusyTimeThreshold = u32(div64_u64(u64(period_ms) * load->AlarmTimeThreshold, 100)) << 10;
 }
 
 // --- alarm: the channel is too busy ---------------------------------------------------------------------------------
@@ -149,7 +149,7 @@ void update_channel_utilization(QLOAD_CTRL *load)
     load->PriBusySum += load->LastPriBusyTime;
     if (++load->SampleCount < load->SamplesPerUtilization)
         return;
-    const u64 share = u64(load->PriBusySum) * 255 / (u64(load->SamplesPerUtilization) * second);
+    const u64 share = div64_u64(u64(load->PriBusySum) * 255, load->SamplesPerUtilization * second);
     load->ChannelUtilization = u8(std::min<u64>(share, 255));
     load->SampleCount = 0;
     load->PriBusySum = 0;
@@ -169,7 +169,7 @@ void update_channel_load(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u8 band, bool is_w
         is_busy = is_over_busy_threshold(*load, since);
     }
     load->LastPriBusyTime = pAd->OneSecMibBucket.ChannelBusyTime[band]; // this value covers a whole second
-    const u32 primary = u32(u64(load->LastPriBusyTime) * period / 1000);
+    const u32 primary = u32(div64_u64(u64(load->LastPriBusyTime) * period, 1000));
     add_to_busy_histogram(load->PriBusyHistogram, primary, period);
     update_channel_utilization(load);
     trigger_load_alarm_if_busy(pAd, load, is_busy || is_over_busy_threshold(*load, primary));

@@ -99,7 +99,7 @@ static u32 percent_busy(const BGND_SCAN_CTRL &scan, const BGND_SCAN_GROUP &group
     const u64 visit_us = u64(scan.ScanDuration) * 1000;
     if (visit_us <= group.Band0_Tx_Time)
         return all;
-    return u32(std::min(group.Max_PCCA_TIME * all / (visit_us - group.Band0_Tx_Time), all));
+    return u32(std::min(div64_u64(group.Max_PCCA_TIME * all, visit_us - group.Band0_Tx_Time), all));
 }
 
 u8 BgndSelectBestChannel(VSMP_ADAPTER *pAd)

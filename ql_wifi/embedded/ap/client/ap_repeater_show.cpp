@@ -91,7 +91,8 @@ static void print_repeater_client_connection(const VSMP_ADAPTER *pAd, const MAC_
     PRINT("%-10s%-6s%-6d%-6d%-6d", get_phymode_str(rate.MODE), get_bw_str(rate.BW), u32(rate.MCS), u32(rate.ShortGI),
           u32(rate.STBC));
     PRINT("%-7d%-7d", entry.Activity, rate_mbps(rate));
-    PRINT("%-10d, %d, %d%%\n", failed, sent, sent && failed <= sent ? u32(u64(sent - failed) * 100 / sent) : 0);
+    PRINT("%-10d, %d, %d%%\n", failed, sent,
+          sent && failed <= sent ? u32(div64_u64(u64(sent - failed) * 100, sent)) : 0);
 }
 
 static bool Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)

@@ -190,8 +190,7 @@ void apcli_dync_txop_alg(VSMP_ADAPTER *pAd, WDEV *wdev, u32 tx_mbit, u32 rx_mbit
         high = 830 - std::min(10u * count[1] + 50, 150u);
     }
     seen[1] = tx_mbit > high;
-    seen[2] =
-        !seen[1] && tx_mbit > low && !(wdev->PhyMode & WMODE_5G) && u64(tx_mbit) * 100 / (u64(tx_mbit) + rx_mbit) >= 71;
+    seen[2] = !seen[1] && tx_mbit > low && !(wdev->PhyMode & WMODE_5G) && tx_mbit * 100 / (tx_mbit + rx_mbit) >= 71;
 
     u16 next = seen[1] ? busy : seen[2] ? mostly_sends : u16(0);
     if (count[3]) {

@@ -30,7 +30,7 @@
 
 namespace {
 
-u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0; }
+u32 per_mille(u64 part, u64 whole) { return whole ? u32(div64_u64(part * 1000, whole)) : 0; }
 
 // --- associated stations ---------------------------------------------------------------------------------------------
 bool is_associated(const MAC_TABLE_ENTRY &entry) { return entry.Sst == SST_ASSOC && is_peer_type(entry.EntryType); }
@@ -54,7 +54,7 @@ bool add_station_row(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &
                     entry.CapFlags & STA_CAP_WMM, entry.MmpsMode, entry.AvgRssi[0], entry.AvgRssi[1], entry.AvgRssi[2],
                     entry.AvgRssi[3], get_phymode_str(rate.MODE), get_bw_str(rate.BW), mcs_text, u32(rate.ShortGI),
                     u32(rate.STBC), s32(entry.StaIdleTimeout - entry.IdleSeconds), bits_per_second / 500000,
-                    entry.ConnectSeconds, failed, sent, sent ? (sent - failed) * 100 / sent : 0);
+                    entry.ConnectSeconds, failed, sent, sent ? div64_u64((sent - failed) * 100, sent) : 0);
 }
 
 // --- requests of the 802.1X daemon -----------------------------------------------------------------------------------

@@ -73,7 +73,7 @@ bool get_ampdu_error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent)
     const u64 fail = counter_increase(tuning.LastAmpduFailNum, pAd->Ampdu[band].Fail);
     if (!success)
         return false;
-    *percent = u32(fail * 100 / (fail + success));
+    *percent = u32(div64_u64(fail * 100, fail + success));
     return true;
 }
 
@@ -200,7 +200,7 @@ void add_station_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY 
     constexpr u32 mostly = 71, burst_from = 51;
     BAND_TRAFFIC &traffic = all->band[HcGetBandByWdev(entry.wdev)];
     const u64 bytes = u64(entry.AvgTxBytes) + entry.AvgRxBytes;
-    const bool mostly_sent = bytes && u64(entry.AvgTxBytes) * 100 / bytes >= mostly;
+    const bool mostly_sent = bytes && div64_u64(u64(entry.AvgTxBytes) * 100, bytes) >= mostly;
     const u32 tx = bytes_to_mbit(entry.AvgTxBytes);
 
     traffic.stations++;

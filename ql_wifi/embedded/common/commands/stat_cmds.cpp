@@ -57,7 +57,7 @@ void DisplayTxAgg(VSMP_ADAPTER *pAd)
     AsicReadAggCnt(pAd, counts, u32(std::size(counts)));
     const u64 total = u64(counts[0]) + counts[1];
     for (u32 n = 1; total && n <= 8; n++)
-        LOG(LOG_CFG, LOG_OFF, "\t%d MPDU=%ld (%ld%%)\n", n, counts[n + 1], u32(counts[n + 1] * u64(100) / total));
+        LOG(LOG_CFG, LOG_OFF, "\t%d MPDU=%ld (%ld%%)\n", n, counts[n + 1], div64_u64(counts[n + 1] * u64(100), total));
     PRINT_ALWAYS("====================\n");
 }
 
@@ -73,7 +73,7 @@ void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
     if (!sent)
         return;
     PRINT_ALWAYS("MCS[%02d]: Expected %u, Successful %u (%d%%), Failed %u\n", mcs, sent, sent - failed,
-                 u32((sent - failed) * u64(100) / sent), failed);
+                 div64_u64((sent - failed) * u64(100), sent), failed);
     PRINT_ALWAYS("\t\t\tAutoMCS[%02d]: %u (%d%%)\n", mcs, sent, 100);
 }
 

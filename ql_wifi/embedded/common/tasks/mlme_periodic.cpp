@@ -271,7 +271,7 @@ s8 VSMPMinSnr(VSMP_ADAPTER *pAd, s8 snr0, s8 snr1) { return rx_paths(pAd) >= 2 &
 static u32 percent_failed(u32 failed, u32 total)
 {
     constexpr u32 too_few = 5;
-    return total < too_few ? 0 : u32(u64(failed) * 100 / total);
+    return total < too_few ? 0 : u32(div64_u64(u64(failed) * 100, total));
 }
 
 static s32 signal_quality_percent(s32 rssi)

@@ -56,7 +56,7 @@ const char *detect_interference(const MIB_SECOND_BUCKET &second, u32 band)
 {
     const auto percent = [](u32 us) { return us / 10000; };
     const u32 tx = second.MyTxAirtime[band], own = tx + second.MyRxAirtime[band];
-    const u32 tx_share = own ? u32(u64(tx) * 100 / own) : 0;
+    const u32 tx_share = own ? u32(div64_u64(u64(tx) * 100, own)) : 0;
     if (needs_interference_burst(percent(second.OBSSAirtime[band]), percent(own), tx_share))
         return "CCI detected !!!!! Apply TxOP=FE \n";
     if (needs_interference_burst(percent(second.EDCCAtime[band]), percent(own), tx_share))
