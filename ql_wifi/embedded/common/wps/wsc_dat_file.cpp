@@ -117,10 +117,10 @@ struct DAT_KEY {
     const char *key;
     VALUE (*value)(const REWRITE &, u32 bss);
     u8 flags;
-    u32 list_len_max = PROFILE_LINE_MAX - 16; // longest list that the profile parser reads, in characters
 };
+static_assert(sizeof "WpaMixPairCipher=" + MAX_MBSSID_NUM * sizeof(VALUE) < PROFILE_LINE_MAX, "each list fits a line");
 constexpr DAT_KEY kKeys[] = {
-    {"SSID", format_ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
+    {"SSID", format_ssid, ADDED | TEXTS | MAY_END_EMPTY},
     {"AuthMode", format_auth_mode, ADDED | NAMED_ONLY},
     {"EncrypType", format_cipher, ADDED},
     {"WpaMixPairCipher", format_no_mixed_cipher, 0}, // any value except "NONE" would override AuthMode and EncrypType
@@ -147,11 +147,10 @@ constexpr DAT_KEY kWepKeys[][3] = {
 
 // True: the values can be written as one list. The profile parser splits a list at each ";" and skips empty values, so
 // a text must not contain a ";" and must not be empty. Only SSIDs at the end of the list may be empty, and only the
-// SSID of a card's only BSS may contain a ";". The parser also limits the length of the list (list_len_max).
+// SSID of a card's only BSS may contain a ";".
 bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
 {
     const bool is_whole = row.value == format_ssid && w.alone;
-    u32 len = 0;
     bool ended = false;
     for (u32 i = 0; i < w.num && row.flags & TEXTS; i++) {
         const VALUE v = row.value(w, i);
@@ -159,9 +158,8 @@ bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
         if ((empty && !(row.flags & MAY_END_EMPTY)) || (!empty && ended) || (std::strchr(v.text, ';') && !is_whole))
             return false;
         ended = empty;
-        len += u32(std::strlen(v.text)) + 1;
     }
-    return len <= row.list_len_max + 1;
+    return true;
 }
 
 // True: each value can be written on its own line. The profile parser reads an SSID in such a line only up to its first

@@ -156,6 +156,17 @@ TEST(WpsProfile, NewNetworkIsWrittenAndOtherLinesStay)
     }
 }
 
+TEST(WpsProfile, LongListOfSsidsStaysOneLine)
+{
+    std::string others;
+    for (char letter = 'a'; letter < 'a' + 15; letter++)
+        others += ";" + std::string(32, letter);
+    WpsProfileTestbed testbed("BssidNum=16\nSSID=ci" + others + "\n");
+    testbed.applyCredential(0, make_credential("new", 0x20, 8, "new passphrase"));
+    const std::string text = testbed.writeProfile(0);
+    EXPECT_NE(std::string::npos, text.find("\nSSID=new" + others + "\n")) << text;
+}
+
 TEST(WpsProfile, CredentialWithoutEncryptionSurvivesRestart)
 {
     WpsProfileTestbed testbed("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
