@@ -57,12 +57,6 @@ bool read_file_value(MERGE &merge, u32 file, const char *key, u8 trim, u32 nth =
     return true;
 }
 
-bool profile_has_key(const char *key, const char *text)
-{
-    char any[1];
-    return VSMPGetKeyParameter(key, any, sizeof any, text, TRIM);
-}
-
 void begin_line(MERGE &merge) { merge.line[merge.len = 0] = 0; }
 
 void append_to_line(MERGE &merge, const char *text)
@@ -76,12 +70,6 @@ void append_to_line(MERGE &merge, const char *text)
     merge.len += len;
 }
 
-void remove_key_lines(MERGE &merge, const char *key)
-{
-    while (profile_has_key(key, merge.out))
-        remove_first_key_line(key, merge.out);
-}
-
 // False: the line is so long that its end would be lost when the profile is read.
 bool fits_a_line(const MERGE &merge, const char *key) { return std::strlen(key) + 1 + merge.len <= PROFILE_LINE_MAX; }
 
@@ -89,7 +77,7 @@ bool fits_a_line(const MERGE &merge, const char *key) { return std::strlen(key) 
 // line would be read in place of the new one.
 void write_merged_line(MERGE &merge, const char *key)
 {
-    remove_key_lines(merge, key);
+    remove_key_lines(key, merge.out);
     if (!fits_a_line(merge, key) || !VSMPSetKeyParameter(key, merge.line, sizeof merge.line, merge.out))
         merge.failed = true;
 }
@@ -114,7 +102,7 @@ void write_or_remove_key(MERGE &merge, const char *key, bool found)
     if (found)
         write_merged_value(merge, key);
     else
-        remove_key_lines(merge, key);
+        remove_key_lines(key, merge.out);
 }
 
 // --- one value for the card ------------------------------------------------------------------------------------
@@ -253,7 +241,7 @@ constexpr u32 RADIUS_LINES = 2;
 
 void write_radius_lines(MERGE &merge, const MERGE_RULE &rule)
 {
-    remove_key_lines(merge, rule.key);
+    remove_key_lines(rule.key, merge.out);
     for (u32 nth = 0; nth < RADIUS_LINES; nth++) {
         if (!read_file_value(merge, FILE_5G, rule.key, TRIM, nth) &&
             !read_file_value(merge, FILE_2G, rule.key, TRIM, nth))
@@ -316,7 +304,7 @@ void write_text_line_per_bss(MERGE &merge, const MERGE_RULE &rule)
             u32 lines = Lines;
             while (lines > 0 && !read_text(lines - 1))
                 lines--;
-            remove_key_lines(merge, to);
+            remove_key_lines(to, merge.out);
             for (u32 nth = 0; nth < lines; nth++) {
                 begin_line(merge);
                 append_to_line(merge, read_text(nth) ? merge.value : "");
@@ -324,7 +312,7 @@ void write_text_line_per_bss(MERGE &merge, const MERGE_RULE &rule)
             }
         }
     }
-    remove_key_lines(merge, rule.list);
+    remove_key_lines(rule.list, merge.out);
 }
 
 // Writes the value of the 2.4 GHz file's client link, which is the second link of the merged profile.
@@ -478,10 +466,10 @@ void write_bss_edca(MERGE &merge, const MERGE_RULE &rule)
                 build_line_from_edca_lists(merge, file, kBssLists, ""))
                 write_merged_line(merge, to);
             else
-                remove_key_lines(merge, to);
+                remove_key_lines(to, merge.out);
         }
     for (const char *list : kBssLists) // these lists would apply to every BSS
-        remove_key_lines(merge, list);
+        remove_key_lines(list, merge.out);
 }
 
 void write_ack_policies(MERGE &merge, const MERGE_RULE &rule)
@@ -492,7 +480,7 @@ void write_ack_policies(MERGE &merge, const MERGE_RULE &rule)
                                read_file_value(merge, file, KEY_NAME(rule.key, i), TRIM);
             write_or_remove_key(merge, KEY_NAME(rule.key, i + first_bss(merge, file)), found);
         }
-    remove_key_lines(merge, rule.list); // AckPolicy would override the policies of single BSSs
+    remove_key_lines(rule.list, merge.out); // AckPolicy would override the policies of single BSSs
 }
 
 // --- rules for single keys, in the order of the merged lines; all other keys are copied from the 5 GHz file ----
@@ -699,7 +687,7 @@ constexpr MERGE_RULE kRules[] = {
 
 void multi_profile_replace(char *text, char from, char to) { std::replace(text, text + std::strlen(text), from, to); }
 
-static u8 profile_bss_num(const char *text) // returns 1 to MAX_MBSSID_NUM; 1 if the text has no BssidNum
+u8 profile_bss_num(const char *text)
 {
     char value[25];
     if (!VSMPGetKeyParameter("BssidNum", value, sizeof value, text, TRIM))

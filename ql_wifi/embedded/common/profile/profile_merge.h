@@ -11,6 +11,9 @@ struct BAND_PROFILES {
     u8 bss_num[2];       // number of BSSs in each file; merge_profiles() sets it
 };
 
+// Returns the number of BSSs in a profile, 1 to MAX_MBSSID_NUM. Returns 1 if the text has no BssidNum.
+u8 profile_bss_num(const char *text);
+
 void multi_profile_replace(char *text, char from, char to);
 
 // Writes the merged text to "out", a buffer of PROFILE_TEXT_SIZE bytes. Returns STATUS_FAIL if memory is short, if a

@@ -125,12 +125,40 @@ static void remove_line(char *line, char *text_end)
     std::memset(line + rest, 0, std::size_t(next - line));
 }
 
-void remove_first_key_line(const char *key, char *text)
+static void remove_first_key_line(const char *key, char *text)
 {
     const char *section = VSMPFindSection(text);
     const char *line = section ? find_key_line(key, section) : nullptr;
     if (line)
         remove_line(text + (line - text), text + std::strlen(text));
+}
+
+bool profile_has_key(const char *key, const char *text)
+{
+    char any[1];
+    return VSMPGetKeyParameter(key, any, sizeof any, text, TRIM);
+}
+
+void remove_key_lines(const char *key, char *text)
+{
+    while (profile_has_key(key, text))
+        remove_first_key_line(key, text);
+}
+
+bool replace_key_value(const char *key, const char *value, char *text)
+{
+    const char *section = VSMPFindSection(text);
+    const char *line = section ? find_key_line(key, section) : nullptr;
+    if (!line)
+        return VSMPAddKeyParameter(key, value, PROFILE_VALUE_SIZE, text);
+    char *old = text + (std::strchr(line, '=') + 1 - text);
+    const char *behind = line_end(old);
+    const std::size_t len = std::strlen(value), rest = std::strlen(behind) + 1;
+    if (std::size_t(old - text) + len + rest > PROFILE_TEXT_SIZE)
+        return false;
+    std::memmove(old + len, behind, rest);
+    std::memcpy(old, value, len);
+    return true;
 }
 
 bool VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)

@@ -35,7 +35,11 @@ bool VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32
 bool VSMPSetKeyParameter(const char *key, const char *value, u32 value_size, char *text);
 // Like VSMPSetKeyParameter, but keeps existing lines of the key, and needs no marker.
 bool VSMPAddKeyParameter(const char *key, const char *value, u32 value_size, char *text);
-void remove_first_key_line(const char *key, char *text);
+// Replaces the value in the key's first line, which is the one that counts, or appends a line. Returns false and leaves
+// the text unchanged if the value doesn't fit.
+bool replace_key_value(const char *key, const char *value, char *text);
+bool profile_has_key(const char *key, const char *text);
+void remove_key_lines(const char *key, char *text);
 
 // Returns the next token of a text, or null. The position is in a variable of the whole driver, so finish one text
 // before you begin another.

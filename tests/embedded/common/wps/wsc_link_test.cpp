@@ -682,10 +682,10 @@ TEST(WpsLink, NewCredentialSurvivesModuleReload)
         {network + "ApCliEnable=0;0\nApCliSsid=old;second\nApCliBssid=02:00:00:00:00:77\nApCliAuthMode=WPAPSK;OPEN\n"
                    "ApCliEncrypType=TKIP;NONE\nApCliWPAPSK=old passphrase\nApCliWPAPSK1=second one\n",
          "new", "new passphrase",
-         network + "ApCliWPAPSK1=second one\nApCliEnable=1;0\nApCliSsid=new;second\nApCliBssid=00:00:00:00:00:00\n"
-                   "ApCliAuthMode=WPA2PSK;OPEN\nApCliEncrypType=AES;NONE\nApCliWPAPSK=new passphrase\n"},
+         network + "ApCliEnable=1;0\nApCliSsid=new;second\nApCliBssid=00:00:00:00:00:00\nApCliAuthMode=WPA2PSK;OPEN\n"
+                   "ApCliEncrypType=AES;NONE\nApCliWPAPSK=new passphrase\nApCliWPAPSK1=second one\n"},
         {network + "ApCliSsid=old\nApCliWPAPSK=old passphrase\n", "new", "",
-         network + "ApCliWPAPSK=old passphrase\nApCliEnable=1\nApCliSsid=new\nApCliBssid=00:00:00:00:00:00\n"
+         network + "ApCliSsid=new\nApCliWPAPSK=old passphrase\nApCliEnable=1\nApCliBssid=00:00:00:00:00:00\n"
                    "ApCliAuthMode=OPEN\nApCliEncrypType=NONE\n"},
         {"", "new", "new passphrase",
          "Default\nChannel=1\nApCliEnable=1\nApCliSsid=new\nApCliBssid=00:00:00:00:00:00\nApCliAuthMode=WPA2PSK\n"

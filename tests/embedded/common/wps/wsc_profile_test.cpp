@@ -134,12 +134,12 @@ TEST(WpsProfile, NewNetworkIsWrittenAndOtherLinesStay)
         {"lines of their own, twice",
          "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\nWPAPSK2=22222222\nWPAPSK2=44444444\nAuthMode=OPEN\n"
          "EncrypType=NONE\n",
-         "BssidNum=3\nSSID1=a\nSSID2=new\nSSID3=c\nSSID4=d\nWPAPSK2=new passphrase\nWPAPSK2=new passphrase\n"
-         "AuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\nWPAPSK1=\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
+         "BssidNum=3\nSSID1=a\nSSID2=new\nSSID3=c\nSSID4=d\nWPAPSK2=new passphrase\nWPAPSK2=44444444\n"
+         "AuthMode=OPEN;WPAPSKWPA2PSK\nEncrypType=NONE;TKIPAES\nWscConfStatus=0;2\n"},
         {"an open one in front",
          "BssidNum=3\nSSID=a;b;c\nAuthMode=OPEN\nEncrypType=NONE\nWPAPSK=;22222222\nBeaconPeriod=100",
-         "BssidNum=3\nSSID=a;new;c\nAuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\nBeaconPeriod=100\n"
-         "WPAPSK1=22222222\nWPAPSK2=new passphrase\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
+         "BssidNum=3\nSSID=a;new;c\nAuthMode=OPEN;WPAPSKWPA2PSK\nEncrypType=NONE;TKIPAES\n"
+         "WPAPSK=22222222;new passphrase\nBeaconPeriod=100\nWscConfStatus=0;2\n"},
     };
     for (const auto &c : cases) {
         WpsProfileTestbed testbed(c.before);
@@ -154,6 +154,76 @@ TEST(WpsProfile, NewNetworkIsWrittenAndOtherLinesStay)
         EXPECT_EQ(AKM_WPAPSKWPA2PSK, testbed.sec(1).AuthMode) << c.what;
         EXPECT_STREQ("c", testbed.bss(2).Ssid) << c.what;
     }
+}
+
+// The administrator has edited the profile since the card was opened. WPS then changes the first BSS.
+TEST(WpsProfile, EditedSettingsOfOtherNetworksStay)
+{
+    const std::string one = "SSID=ci\nAuthMode=OPEN\nEncrypType=NONE\nWscConfStatus=2\n",
+                      two = "BssidNum=2\nSSID=ci;guests\nAuthMode=OPEN;OPEN\nEncrypType=NONE;NONE\n";
+    const struct {
+        const char *what;
+        std::string opened, edited, after;
+    } cases[] = {
+        {"new network", one,
+         "BssidNum=2\nSSID=ci;guests\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK=any words;guests only\n"
+         "WscConfStatus=2\n",
+         "BssidNum=2\nSSID=new;guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
+         "WPAPSK=new passphrase;guests only\nWscConfStatus=2\n"},
+        {"new network without modes", one, "BssidNum=2\nSSID1=ci\nSSID2=guests\nWPAPSK2=guests only\n",
+         "BssidNum=2\nSSID1=new\nSSID2=guests\nWPAPSK2=guests only\nAuthMode=WPA2PSK\nEncrypType=AES\n"
+         "WscConfStatus=2\nWPAPSK1=new passphrase\n"},
+        {"new passphrase", two,
+         "BssidNum=2\nSSID=ci;guests\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=guests only\n"
+         "WscConfStatus=2;2\n",
+         "BssidNum=2\nSSID=new;guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK2=guests only\n"
+         "WscConfStatus=2;2\nWPAPSK1=new passphrase\n"},
+        {"first passphrase", "BssidNum=2\nSSID=ci;guests\n", "BssidNum=2\nSSID=ci;guests\nWPAPSK2=guests only\n",
+         "BssidNum=2\nSSID=new;guests\nWPAPSK2=guests only\nAuthMode=WPA2PSK\nEncrypType=AES\n"
+         "WscConfStatus=2\nWPAPSK1=new passphrase\n"},
+        {"lists and lines", two,
+         "BssidNum=2\nSSID=a;b\nSSID1=ci\nSSID2=guests\nWPAPSK=any words;guests only\nWPAPSK1=other words\n",
+         "BssidNum=2\nSSID=a;b\nSSID1=new\nSSID2=guests\nWPAPSK=new passphrase;guests only\nWPAPSK1=other words\n"
+         "AuthMode=WPA2PSK\nEncrypType=AES\nWscConfStatus=2\n"},
+        {"removed network", two, one,
+         "SSID=new\nAuthMode=WPA2PSK\nEncrypType=AES\nWscConfStatus=2\nWPAPSK=new passphrase\n"},
+    };
+    for (const auto &c : cases) {
+        WpsProfileTestbed testbed(c.opened);
+        testbed.writeTextFile(WpsProfileTestbed::PROFILE, "# Default\n" + c.edited);
+        testbed.applyCredential(0, make_credential("new", 0x20, 8, "new passphrase"));
+        testbed.prepareWscControl(0).WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        EXPECT_EQ("# Default\n" + c.after, testbed.writeProfile(0)) << c.what;
+    }
+}
+
+TEST(WpsProfile, NetworkThatWasRemovedFromProfileIsNotWritten)
+{
+    WpsProfileTestbed testbed("BssidNum=2\nSSID=ci;guests\n");
+    testbed.writeTextFile(WpsProfileTestbed::PROFILE, "Default\nSSID=ci\n");
+    testbed.applyCredential(1, make_credential("new", 0x20, 8, "new passphrase"));
+    EXPECT_EQ("Default\nSSID=ci\n", testbed.writeProfile(1));
+}
+
+TEST(WpsProfile, SsidWithSemicolonSurvivesRestartOfTheOnlyNetwork)
+{
+    for (const char *profile : {"SSID=ci\n", "SSID1=ci\n"}) {
+        WpsProfileTestbed testbed(profile);
+        testbed.applyCredential(0, make_credential("Tom;Ann", 0x20, 8, "new passphrase"));
+        testbed.writeProfile(0);
+        testbed.close("vn0");
+        ASSERT_EQ(0, testbed.open("vn0"));
+        EXPECT_STREQ("Tom;Ann", testbed.bss(0).Ssid) << profile;
+    }
+}
+
+TEST(WpsProfile, PassphraseWithSemicolonReplacesListByLines)
+{
+    WpsProfileTestbed testbed("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n");
+    testbed.applyCredential(1, make_credential("new", 0x20, 8, "new;passphrase"));
+    EXPECT_EQ("# Default\nBssidNum=2\nSSID=a;new\nAuthMode= ;WPA2PSK\nEncrypType= ;AES\nWscConfStatus=0;0\n"
+              "WPAPSK1=11111111\nWPAPSK2=new;passphrase\n",
+              testbed.writeProfile(1));
 }
 
 TEST(WpsProfile, LongListOfSsidsStaysOneLine)
@@ -234,7 +304,7 @@ TEST(WpsProfile, WepKeysOfAllNetworksSurviveRestart)
         "Key1Str=aaaaa;bbbbb\nWscV2Support=0;0\n");
     testbed.applyCredential(1, make_credential("new", 1, 2, "ccccc"));
     const std::string text = testbed.writeProfile(1);
-    EXPECT_NE(std::string::npos, text.find("\nKey1Type=1;0\nKey1Str=6161616161;6363636363\n")) << text;
+    EXPECT_NE(std::string::npos, text.find("\nKey1Type=1;0;1;1;1\nKey1Str=aaaaa;6363636363\n")) << text;
     testbed.close("vn0");
     ASSERT_EQ(0, testbed.open("vn0"));
     EXPECT_EQ('a', testbed.sec(0).WepKey[0].Key[0]);
@@ -251,8 +321,8 @@ TEST(WpsProfile, InvalidSsidIsOmittedButPassphraseIsSaved)
         testbed.applyCredential(1, make_credential("good", 0x20, 8, "new\npassphrase"));
         EXPECT_EQ(before, testbed.writeProfile(1));
         testbed.applyCredential(1, make_credential(name, 0x20, 8, "new passphrase"));
-        EXPECT_EQ(before + "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK1=\nWPAPSK2=new passphrase\n"
-                           "WscConfStatus=2;0\n",
+        EXPECT_EQ(before + "AuthMode= ;WPA2PSK\nEncrypType= ;AES\nWscConfStatus=0;0\n"
+                           "WPAPSK2=new passphrase\n",
                   testbed.writeProfile(1))
             << name;
     }
