@@ -32,13 +32,23 @@ const char *VSMPFindSection(const char *text)
     return marker ? marker + 1 : nullptr;
 }
 
-// True: the text has a "Default" marker. False also if the first "Default" belongs to the key DefaultKeyID: the readers
-// would take it for the marker, and ignore the keys above it.
+static bool is_key_line(const char *line) { return line[0] != '#' && line[std::strcspn(line, "=\n")] == '='; }
+
+// True: the text has a "Default" marker. The driver reads only the keys below it. If the first "Default" in the text is
+// part of a key or value, such as "DefaultKeyID=1", no key may stand above it. A passphrase must not stand only in the
+// lines that the driver ignores: the network would be open.
 bool has_default_marker(const char *text)
 {
-    constexpr char key[] = "DefaultKeyID=";
     const char *marker = std::strstr(text, "Default");
-    return marker && std::strncmp(marker, key, sizeof key - 1) != 0;
+    if (!marker)
+        return false;
+    bool is_key = false, has_key_above = false, ignores_passphrase = false;
+    for (const char *line = text; line <= marker; line = line_end(line) + 1) { // the last line contains the marker
+        has_key_above |= is_key;
+        is_key = is_key_line(line);
+        ignores_passphrase |= std::strncmp(line, "WPAPSK", 6) == 0;
+    }
+    return !(is_key && has_key_above) && (!ignores_passphrase || std::strstr(marker, "\nWPAPSK"));
 }
 
 // Returns the next line of the key that begins behind "from", or null.

@@ -191,17 +191,20 @@ TEST_F(Profile, MissingOrDamagedProfileFailsTheOpen)
     fs::remove(path(SINGLE));
     EXPECT_NE(0, board.open("vn0"));
     // Without the line "Default" no key is found. An open with the default settings would have no encryption.
-    for (const char *marker : {"", "default\n"}) {
-        writeTextFile(SINGLE, std::string(marker) +
-                                  "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
-        EXPECT_NE(0, board.open("vn0")) << marker;
+    const std::string keys = "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n";
+    for (const std::string &text :
+         {keys, "default\n" + keys, keys + "DefaultKeyID=1\n", keys + "WscDefaultSSID1=home\n",
+          keys + "# Default channel\nChannel=36\n", std::string("WPAPSK=MyDefault\nSSID=home\n")}) {
+        writeTextFile(SINGLE, text);
+        EXPECT_NE(0, board.open("vn0")) << text;
     }
     for (const char *rest : {"", "Default\nSSID=home\nAuthMo"}) {
         // zeros at the end, as after a power failure while the file was written
         writeTextFile(SINGLE, rest + std::string(500, 0));
         EXPECT_NE(0, board.open("vn0")) << rest;
     }
-    for (const char *text : {"", "TxPower=50\n# The word Default has to stay\nDefault\nSSID=home\n"}) {
+    for (const char *text : {"", "TxPower=50\n# The word Default has to stay\nDefault\nSSID=home\n",
+                             "# version = 2\nWscDefaultSSID1=new\nSSID=home\n"}) {
         writeTextFile(SINGLE, text);
         EXPECT_EQ(0, board.open("vn0")) << text;
         EXPECT_EQ(1, ap.BssidNum);
