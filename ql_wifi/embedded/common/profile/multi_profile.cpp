@@ -61,6 +61,9 @@ static void store_merge_result(VSMP_ADAPTER *pAd, const BAND_FILES &files, const
     pAd->ProfileSource[1] = {.path = files.path_2g, .first_bss = num[0], .bss_num = num[1]};
     LOG(LOG_CFG, LOG_OFF, "multi-profile merge success, en:%d,pf1_num:%d,pf2_num:%d,total:%d\n",
         pAd->MultiProfile.enable, pAd->MultiProfile.pf1_num, pAd->MultiProfile.pf2_num, pAd->MultiProfile.total);
+    if (pAd->MultiProfile.total > MAX_MBSSID_NUM)
+        LOG(LOG_CFG, LOG_ERROR, "A card has at most %d networks: the last ones of the 2.4 GHz profile are left out\n",
+            MAX_MBSSID_NUM);
 }
 
 int multi_profile_check(VSMP_ADAPTER *pAd, char *text)

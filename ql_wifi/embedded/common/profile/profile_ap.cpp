@@ -73,8 +73,9 @@ static void load_uapsd_settings(const PROFILE &profile, const PROFILE_KEY &row)
     }
 
     for (u32 i = 0; !ap.ApCliUapsdSet && i < MAX_APCLI_NUM; i++) {
-        const u32 of_its_file = i == 1 ? multi_profile_get_pf1_num(profile.pAd) : 0;
-        ap.ApCliTab[i].UapsdCapable = ap.MBSSID[of_its_file].UapsdCapable;
+        const u32 first_bss = i == 1 ? multi_profile_get_pf1_num(profile.pAd) : 0;
+        // If the 5 GHz file has all 16 BSSs, no BSS of the 2.4 GHz file is left.
+        ap.ApCliTab[i].UapsdCapable = first_bss < MAX_MBSSID_NUM ? ap.MBSSID[first_bss].UapsdCapable : 0;
         LOG(LOG_CFG, LOG_ERROR, "default ApCliAPSDCapable[%d]=%d\n", i, ap.ApCliTab[i].UapsdCapable);
     }
 }

@@ -160,6 +160,15 @@ TEST_F(Profile, MergedValueAppliesOnlyToBssOfItsFile)
     EXPECT_EQ((std::pair{50u, 100u}), (std::pair{cfg.TxPowerPercentage[0], cfg.TxPowerPercentage[1]}));
 }
 
+TEST_F(Profile, SixteenNetworksOn5GHzLeaveNoneFor2GHz)
+{
+    writeTextFile(BAND_5G, "Default\nBssidNum=16\nAPSDCapable=1\n");
+    writeTextFile(BAND_2G, "Default\nSSID=two\n");
+    ASSERT_EQ(0, board.open("vn0"));
+    EXPECT_EQ(nullptr, board.kernel.device("vnx0"));
+    EXPECT_NE(std::string::npos, log.find("the last ones of the 2.4 GHz profile are left out")) << log;
+}
+
 TEST_F(Profile, SingleFileIsReadIfABandFileIsMissingOrDbdcIsOff)
 {
     const auto opens_as = [&](const std::string &text_5g, const std::string &text_2g) {
