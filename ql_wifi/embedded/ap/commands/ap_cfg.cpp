@@ -21,8 +21,9 @@ bool ApCfg_Set_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, u32 bss, const char *tex
 
 bool ApCfg_Set_IdleTimeout_Proc(VSMP_ADAPTER *pAd, const char *text)
 {
-    constexpr s32 shortest = 60;
-    pAd->ApCfg.StaIdleTimeout = u32(std::max(os_str_tol(text, nullptr, 10), shortest));
+    constexpr u32 shortest = 60;
+    const u32 seconds = text[0] == '-' ? 0 : u32(os_str_tol(text, nullptr, 10)); // 4294967295 means "never"
+    pAd->ApCfg.StaIdleTimeout = std::max(seconds, shortest);
     LOG(LOG_CFG, LOG_TRACE, "%s : IdleTimeout=%d\n", __func__, pAd->ApCfg.StaIdleTimeout);
     return true;
 }

@@ -366,6 +366,8 @@ TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
         {"BssidNum=16\nMbssMaxStaNum=20;20;20;20;20;20;20;20;20;20;20;20;20;20;20;20", 20,
          [&] { return ap.MBSSID[15].MaxStaNum; }},
         {"IdleTimeout=30", 60, [&] { return ap.StaIdleTimeout; }},
+        {"IdleTimeout=4294967295", 4294967295, [&] { return ap.StaIdleTimeout; }},
+        {"IdleTimeout=-1", 60, [&] { return ap.StaIdleTimeout; }},
         {"AutoChannelSelect=4", 0, [&] { return ap.AutoChannelAtBootup; }},
         {"AutoChannelSkipList=1;;2;", 2, [&] { return ap.AutoChannelSkipListNum; }},
         {"AutoChannelSkipList=1;2;3;4;5;6;7;8;9;10;11;12", 10, [&] { return ap.AutoChannelSkipListNum; }},
