@@ -154,6 +154,7 @@ void vsmp_read_wsc_user_parms_from_file(VSMP_ADAPTER *pAd, char *value, const ch
 // --- PINs and other settings ----------------------------------------------------------------------------------------
 static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
 {
+    text[std::strcspn(text, ";")] = 0; // the file may have a list, but only the first BSS gets a PIN
     trim_end(text);
     const bool valid = VS_CfgSetWscPinCode(pAd, text, &pAd->ApCfg.MBSSID[0].WscControl);
     if (valid)

@@ -388,6 +388,7 @@ TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
         {"OBSSScanParam=3;20;400;300;30;2", 1500, [&] { return cfg.Dot11BssWidthChanTranDelay; }},
         {"WscKeyASCII=64", 8, [&] { return ap.MBSSID[0].WscControl.WscKeyASCII; }},
         {"WscVendorPinCode=12345671", 0, [&] { return ap.MBSSID[0].WscControl.WscEnrolleePinCode == 12345671; }},
+        {"WscVendorPinCode=12345670;12345670", 12345670, [&] { return ap.MBSSID[0].WscControl.WscEnrolleePinCode; }},
         {"WscVendorPinCode=0123", 4, [&] { return ap.MBSSID[0].WscControl.WscEnrolleePinCodeLen; }},
         {"WSC_UUID_E1=0102030405060708090a0b0c0d0e0f1x", 0, [&] { return ap.MBSSID[0].WscControl.Wsc_Uuid_E[1] == 2; }},
         {"McastPhyMode=1;1", MODE_OFDM, [&] { return cfg.McastTransmit5G.MODE; }},
