@@ -211,17 +211,17 @@ static bool adopt_ht_width(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root,
     const auto &op = reinterpret_cast<const HT_OPERATION &>(root.AddHtInfo);
     const u8 width = op.Info1 & HT_OP_STA_WIDTH ? HT_BW_40M : HT_BW_20M, side = op.Info1 & HT_OP_OFFSET;
     const u8 own_width = wlan_operate_get_ht_bw(wdev);
-    bool widens_bss = false;
+    bool changes_bss = false;
     for_each_bss_on_same_band(
-        pAd, wdev, [&](WDEV *bss) { widens_bss |= width == HT_BW_40M && wlan_config_is_narrow_for_link(bss); });
-    if (same_channel && side == wlan_operate_get_ext_cha(wdev) && width == own_width && !widens_bss)
+        pAd, wdev, [&](WDEV *bss) { changes_bss |= wlan_config_is_narrow_for_link(bss) != (width == HT_BW_20M); });
+    if (same_channel && side == wlan_operate_get_ext_cha(wdev) && width == own_width && !changes_bss)
         return false;
     if (width == HT_BW_20M) {
         if (own_width != HT_BW_40M)
             return false;
         for_each_bss_on_same_band(pAd, wdev, [](WDEV *bss) { wlan_config_set_narrow_for_link(bss, TRUE); });
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
-        return true;
+        return changes_bss;
     }
     if (wlan_config_get_ht_bw(wdev) != HT_BW_40M)
         return false;

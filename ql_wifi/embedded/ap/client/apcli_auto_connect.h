@@ -24,9 +24,8 @@ void continue_auto_connect_after_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
 void cancel_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
 
 CANDIDATE make_root_ap_candidate(const BSS_ENTRY &);
-// Adapts the channel width of the link, and of the BSSs on its band, to a network that the link is to join. True: a
-// width has changed, or the network is on another channel. The caller then has to switch the band to the network's
-// channel.
+// Adapts the channel width of the link, and of the BSSs on its band, to a network that the link is to join. True: the
+// caller has to switch the band to the network's channel, because the band uses another channel or another width.
 bool ApCliAutoConnectBWAdjust(VSMP_ADAPTER *, WDEV *, const CANDIDATE *);
 // Gives the BSSs of the band their configured width again, after they were narrowed for this link.
 void restore_bss_widths(VSMP_ADAPTER *, const APCLI_ENTRY &);

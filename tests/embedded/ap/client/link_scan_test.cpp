@@ -236,6 +236,23 @@ TEST(LinkScan, RestartsAfterARestartOfItsBand)
     }
 }
 
+// The root access point uses 20 MHz, and now has another key. The repeater scans again and again, but the band must not
+// restart each time, because it already uses 20 MHz.
+TEST(LinkScan, StationsStayConnectedWhileANarrowerRootApRefusesTheLink)
+{
+    RootApTestbed testbed(KNOWN, 36, "HT_BW=1\nVHT_BW=1\nMACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
+    ASSERT_TRUE(testbed.join());
+    ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
+    testbed.wait(10'000);
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    testbed.root.changeNetwork({.ssid = "next door", .passphrase = "another key"});
+    testbed.root.removeAllClients();
+    testbed.wait(90'000);
+    EXPECT_TRUE(phone.joined());
+}
+
 // If the root access point used a narrower channel, the band once restarted again and again. On a channel with radar
 // detection, each restart costs a CAC.
 TEST(LinkScan, NarrowerRootApIsJoinedAfterOneCac)
