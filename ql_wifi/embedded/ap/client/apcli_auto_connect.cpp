@@ -127,7 +127,7 @@ bool ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     APCLI_ENTRY *link = link_with_auto_connect(pAd, wdev);
-    if (!link || link->ScanPending)
+    if (!link || link->ScanPending || is_wps_window_open(link->WscControl))
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "---> ApCliSwitchCandidateAP()\n");
     CANDIDATE_TABLE &table = link->CandidateTab;
@@ -147,7 +147,7 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 void start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    if (link.ScanPending || !link.WantedSsidLen)
+    if (link.ScanPending || !link.WantedSsidLen || is_wps_window_open(link.WscControl))
         return;
     SURVEY_SSID ssid{.Length = link.WantedSsidLen};
     os_move_mem(ssid.Ssid, link.WantedSsid, link.WantedSsidLen);

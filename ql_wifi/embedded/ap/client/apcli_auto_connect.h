@@ -8,9 +8,11 @@
 // is off for this link.
 bool ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);
 // Called when the link could not join a network. The link tries the next network that the scan has found. After the
-// last network, automatic connect ends.
+// last network, automatic connect ends. Does nothing while the link's WPS window is open: if WPS fails, the link goes
+// on with the same network.
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *, WDEV *);
-void start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // does not start a scan while another scan runs
+// Does not start a scan while another scan runs, or while the link's WPS window is open.
+void start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
 
 // True: automatic connect is scanning for this link, which may be disabled meanwhile. Code that ends the scan early has
 // to enable the link.

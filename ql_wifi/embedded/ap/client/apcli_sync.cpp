@@ -155,9 +155,10 @@ bool is_wanted_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
         LOG(LOG_CLIENT, LOG_TRACE, "ERROR: AP BSSID not equal\n");
         return false;
     }
-    // Automatic connect tries one network after the other. The last network in its table is the one to try now.
+    // Automatic connect tries one network after the other. The last network in its table is the one to try now. While
+    // the WPS window is open, the link joins the network of WPS instead.
     const CANDIDATE_TABLE &candidates = link.CandidateTab;
-    if (link.ApCliAutoConnectRunning && candidates.Nr &&
+    if (link.ApCliAutoConnectRunning && candidates.Nr && !is_wps_window_open(link.WscControl) &&
         !os_equal_mem(candidates.Entry[candidates.Nr - 1].Bssid, list.Bssid, ADDR_LEN))
         return false;
     const bool same_ssid = has_wanted_ssid(list, wanted);

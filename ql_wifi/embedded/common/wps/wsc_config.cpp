@@ -167,6 +167,10 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     wsc->HomeChannel = 0; // the band stays on the new network's channel
     copy_credential_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // the old BSSID may belong to another network
+    // Automatic connect has only candidates of the old network. If it is still scanning for a disconnected link, it
+    // goes on: its candidates will be those of the new network, and the end of the scan enables the link again.
+    if (!link.ScanPending || link.bValid)
+        link.ApCliAutoConnectRunning = FALSE;
 
     const u16 auth = effective_auth_type(*network);
     u16 encr = network->EncrType;

@@ -65,6 +65,56 @@ TEST(WpsLink, PushButtonFindsAndJoinsNetwork)
     }
 }
 
+// Automatic connect searches for the old access points, whose key has changed. The user replaces them by a new router,
+// and the first attempt to join it fails. The link must not leave the channel of the new router for the old ones.
+TEST(WpsLink, PushButtonWorksWhileAutomaticConnectRuns)
+{
+    const struct {
+        const char *what;
+        u64 search_ms; // time from the start of automatic connect to the push of the button
+        u16 refuses_association;
+        u8 silent_from;
+    } cases[] = {{"the router refuses the association", 1500, 17, 99}, {"the router falls silent", 30'000, 0, 4}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        WpsLinkTestbed testbed("", "next door", 36, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
+        const air::Network old{.ssid = "somewhere else", .passphrase = "a new key"};
+        const air::RootAp near(testbed.air, {2, 0, 0, 0, 0, 7}, 40, old, -40),
+            far(testbed.air, {2, 0, 0, 0, 0, 8}, 44, old);
+        testbed.root.quirks.refuses_association = c.refuses_association;
+        testbed.partner.quirks.silent_from = c.silent_from;
+        for (const char *command :
+             {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=the old key", "ApCliAutoConnect=1"})
+            EXPECT_EQ(0, testbed.set("apcli0", command));
+        testbed.wait(c.search_ms);
+        EXPECT_EQ(0, testbed.set("apcli0", "WscMode=2") | testbed.set("apcli0", "WscGetConf=1"));
+        testbed.wait(40'000);
+        testbed.root.quirks.refuses_association = 0;
+        testbed.partner.quirks.silent_from = 99;
+        testbed.expectLinkJoinsByWps();
+    }
+}
+
+// Two access points have the configured SSID, and only the weaker has the right key. While automatic connect tries the
+// stronger access point, the user starts WPS and stops it again. The link must then still try the weaker access point.
+TEST(WpsLink, AutomaticConnectContinuesAfterWps)
+{
+    WpsLinkTestbed testbed("");
+    const air::RootAp wrong(testbed.air, {2, 0, 0, 0, 0, 7}, 40,
+                            {.ssid = "somewhere else", .passphrase = "another key"}, -40),
+        right(testbed.air, {2, 0, 0, 0, 0, 8}, 44, {.ssid = "somewhere else", .passphrase = "open sesame"});
+    testbed.partner.quirks.silent_from = 4;
+    for (const char *command :
+         {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliAutoConnect=1"})
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    testbed.wait(3000);
+    EXPECT_EQ(0, testbed.set("apcli0", "WscMode=2") | testbed.set("apcli0", "WscGetConf=1"));
+    testbed.wait(15'000);
+    EXPECT_EQ(0, testbed.set("apcli0", "WscStop=1"));
+    EXPECT_TRUE(testbed.waitUntilLinkUp(60'000));
+    EXPECT_TRUE(right.client(testbed.up.address()));
+}
+
 // The first attempt fails. After the second one, the link joins the router that has sent the settings, and not a weaker
 // access point of the same network.
 TEST(WpsLink, LinkJoinsStrongestAccessPointAfterFailedAttempt)
@@ -541,6 +591,24 @@ TEST(WpsLink, NewSsidEndsCredentialRetries)
     EXPECT_EQ(0, testbed.set("apcli0", "ApCliSsid=home"));
     testbed.wait(25'000);
     EXPECT_STREQ("home", testbed.link.WantedSsid);
+}
+
+// The link has received credentials for two networks, and the first network is gone. When the second one's turn comes,
+// automatic connect is scanning for the first one, and has disabled the link for the time of the scan.
+TEST(WpsLink, NextCredentialIsTriedIfItsTurnComesDuringAScan)
+{
+    RootApTestbed testbed({.ssid = "home"});
+    WSC_CTRL &wsc = testbed.link.WscControl;
+    ASSERT_TRUE(testbed.join());
+    wsc.WscProfile = {.ProfileCnt = 2, .Profile = {{4, "gone", 1, 1}, {4, "home", 1, 1}}};
+    WscWriteConfToApCliCfg(testbed.pAd, &wsc, &wsc.WscProfile.Profile[0]);
+    testbed.root.scheduleChannelSwitch(44, 0, false);
+    testbed.root.removeAllClients();
+    testbed.wait(9500);
+    ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
+    testbed.wait(1000);
+    EXPECT_STREQ("home", testbed.link.WantedSsid);
+    EXPECT_TRUE(testbed.waitUntilLinkUp(60'000));
 }
 
 // --- WPS on a card with two bands ------------------------------------------------------------------------------------
