@@ -298,13 +298,12 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         request_probe(pAd, who);
         return;
     }
-    link.CtrlState = APCLI_LINK_IDLE;
     link.ProbeReqCnt = 0;
     clear_chosen_root_ap(who);
-    if (link.AutoConnectMode == 1 || link.ScanAgain)
+    end_join_and_try_next_candidate(pAd, who);
+    // Scans only after the last candidate. Otherwise, the link would try the strongest candidate again and again.
+    if (!link.ApCliAutoConnectRunning && (link.AutoConnectMode == 1 || link.ScanAgain))
         start_auto_connect_scan(pAd, link);
-    else
-        end_join_and_try_next_candidate(pAd, who);
 }
 
 // --- authentication ----------------------------------------------------------------------------------------------
@@ -480,6 +479,9 @@ void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     send_deauth_or_disassoc_to_root_ap(pAd, who, FrameKind::Deauth, REASON_LEAVING);
     end_connection(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
+    // True: the root access point has not completed the handshake.
+    if (who.conn->DownSubReason == APCLI_DISCONNECT_SUB_APCLI_CONNECT_TOO_LONG)
+        end_join_and_try_next_candidate(pAd, who);
 }
 
 // --- the root access point disconnects ---------------------------------------------------------------------------

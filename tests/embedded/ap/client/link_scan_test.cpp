@@ -4,6 +4,7 @@
 
 #include "platform/air/cipher.h"
 #include "platform/chip/firmware.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 
 #include <algorithm>
 #include <map>
@@ -251,6 +252,27 @@ TEST(LinkScan, StationsStayConnectedWhileANarrowerRootApRefusesTheLink)
     testbed.root.removeAllClients();
     testbed.wait(90'000);
     EXPECT_TRUE(phone.joined());
+}
+
+// The link can't join the strongest access point with the wanted SSID: radar has closed its channel, or it begins no
+// handshake. The link must then try the other access point.
+TEST(LinkScan, TriesTheNextRootApIfTheStrongestCannotBeJoined)
+{
+    for (const bool has_radar : {true, false}) {
+        RootApTestbed testbed(KNOWN, 36, "IEEE80211H=1\nDfsEnable=1\nHT_BW=0\nVHT_BW=0\nCountryRegionABand=7\n");
+        testbed.root.scheduleChannelSwitch(48, 0, false);
+        RootAp stronger(testbed.air, OTHER, has_radar ? 100 : 44, KNOWN, -30);
+        stronger.quirks.silent_from = has_radar ? 0xFF : 1;
+        testbed.air.fate = [](const Frame &frame) {
+            return frame.kind() == DEAUTHENTICATION && frame.address(2) == OTHER ? Fate::IsLost : Fate::Arrives;
+        };
+        openInterfaces(testbed, {"vn0", "apcli0"});
+        if (has_radar)
+            start_non_occupancy(testbed.pAd, 100, BW_20);
+        ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=3"));
+        EXPECT_TRUE(testbed.waitUntilLinkUp(60'000)) << has_radar;
+        testbed.air.fate = nullptr;
+    }
 }
 
 // If the root access point used a narrower channel, the band once restarted again and again. On a channel with radar
