@@ -39,6 +39,7 @@ struct CLIENT_CONN {
     // 1: the station table entry with the index RootWcid is reserved or in use. Becomes 0 after a failed association,
     // or when the connection ends.
     u8 pre_entry_alloc;
+    u8 TryLaterCnt; // number of STATUS_TRY_LATER responses since the last successful or refused association
     u16 AuthRetryCnt, AssocRetryCnt;
     u32 DownReason, DownSubReason; // APCLI_LINKDOWN_*, APCLI_DISCONNECT_SUB_*
     VSMP_TIMER AuthTimer, AssocTimer;

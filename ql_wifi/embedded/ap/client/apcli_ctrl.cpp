@@ -377,7 +377,12 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who)
         return;
     const u8 link = who.link->ifIndex;
-    if (join_result_of_message(Elem).Status != 0) {
+    const u16 status = join_result_of_message(Elem).Status;
+    // With STATUS_TRY_LATER, the root access point is still checking whether the old association is in use. This counts
+    // as a refusal only after RETRIES_MAX such responses in a row.
+    const bool must_try_again = status == STATUS_TRY_LATER && who.conn->TryLaterCnt < RETRIES_MAX;
+    who.conn->TryLaterCnt = must_try_again ? u8(who.conn->TryLaterCnt + 1) : u8(0);
+    if (status != 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) apCliIf = %d, Receive Assoc Rsp Failure.\n", __func__, link);
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) apCliIf = %d, Receive Assoc Rsp Success.\n", __func__, link);
@@ -389,10 +394,8 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     who.conn->bValid = FALSE;
     delete_reserved_root_ap_entry(pAd, who);
-    // With STATUS_TRY_LATER, the root access point is still checking whether the client's old association is in use. So
-    // the client is not treated as refused.
-    if (who.client && join_result_of_message(Elem).Status == STATUS_TRY_LATER)
-        end_join_and_try_next_candidate(pAd, who);
+    if (must_try_again)
+        who.conn->CtrlState = APCLI_LINK_IDLE;
     else
         handle_root_ap_refusal(pAd, who);
 }
@@ -591,7 +594,7 @@ void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         link.CtrlState = link.SyncState = link.AuthState = link.AssocState = 0;
         link.bValid = link.RootWcid = link.pre_entry_alloc = link.Holds = 0;
-        link.AuthRetryCnt = link.AssocRetryCnt = link.ProbeReqCnt = 0;
+        link.AuthRetryCnt = link.AssocRetryCnt = link.TryLaterCnt = link.ProbeReqCnt = 0;
         link.DownReason = link.DownSubReason = 0;
         if (is_auto_connect_scanning(link))
             link.Enable = 1;

@@ -406,6 +406,21 @@ TEST(LinkJoin, RootApThatFailedIsTriedLast)
     EXPECT_EQ(std::vector{ROOT}, tried);
 }
 
+// A power cut has restarted the repeater. Its root access point still has the old association, and answers "try later"
+// until its SA queries have failed. The link must not join the access point that is farther away.
+TEST(LinkJoin, RootApThatAnswersTryLaterIsTriedAgain)
+{
+    constexpr u16 TRY_LATER = 30;
+    RootApTestbed testbed(KNOWN);
+    const RootAp far(testbed.air, OTHER, 36, KNOWN, -85);
+    testbed.root.quirks.refuses_association = TRY_LATER;
+    openInterfaces(testbed, {"vn0", "apcli0"});
+    testbed.wait(6000);
+    testbed.root.quirks.refuses_association = 0;
+    EXPECT_TRUE(testbed.waitUntilLinkUp());
+    EXPECT_TRUE(testbed.root.client(testbed.up.address()));
+}
+
 // --- other devices: wrong root access points and forged frames -------------------------------------------------------
 // Our own BSS is open. A station may join it with an address that resembles the root access point's.
 TEST(LinkSecurity, StationWithASimilarAddressDoesNotEndTheLink)
@@ -575,7 +590,7 @@ TEST(LinkSecurity, StrongerRootApThatRefusesDoesNotPreventJoining)
         std::string key;
         // status code with which the stronger access point refuses the link; 0: it accepts
         u16 authentication, association;
-    } cases[] = {{"another key", 0, 0}, {SECRET, 17, 0}, {SECRET, 0, 17}};
+    } cases[] = {{"another key", 0, 0}, {SECRET, 17, 0}, {SECRET, 0, 17}, {SECRET, 0, 30}};
     for (const auto &c : cases) {
         RootApTestbed testbed(KNOWN);
         RootAp louder(testbed.air, OTHER, 36, {.ssid = "next door", .passphrase = c.key}, -30);
