@@ -189,14 +189,13 @@ void stop_sa_query(PMF_CONFIG *pmf)
 }
 
 // Returns the entry of the peer that sent the SA Query frame. Null: there is no entry, or the peer doesn't use PMF. The
-// WCID selects the entry, because a link and its repeater clients have an entry each for the same root access point.
+// WCID selects the entry, because the address is not enough: any device can send with it, and a link and its repeater
+// clients have an entry each for the same root access point.
 MAC_TABLE_ENTRY *find_pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, const char *who)
 {
     const u8 *a = query.header.addr2;
     MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
-    if (!entry || entry->EntryType == ENTRY_TYPE_FREE || !os_equal_mem(entry->Addr, a, ADDR_LEN))
-        entry = MacTableLookup(pAd, a);
-    if (!entry) {
+    if (!entry || entry->EntryType == ENTRY_TYPE_FREE || !os_equal_mem(entry->Addr, a, ADDR_LEN)) {
         log_pmf_message(LOG_ERROR, "[PMF]%s : Entry is not found, STA(%pM)\n", who, a);
         return nullptr;
     }

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "tests/fixtures/testbed.h"
@@ -93,6 +94,21 @@ TEST_F(PmfStation, SleepingStationIsDeauthenticatedAfterFailedSaQuery)
     testbed.wait(500);
     EXPECT_FALSE(isInMacTable());
     EXPECT_FALSE(phone.joined());
+}
+
+// Any device can send a response with the station's address and the Protected flag. If the chip assigns this frame to
+// no station, the receive path passes it on with WCID_NONE.
+TEST_F(PmfStation, SaQueryResponseWithoutWcidIsIgnored)
+{
+    static_cast<Passphrase &>(*phone.supplicant).answers_sa_queries = false;
+    PMF_MlmeSAQueryReq(pAd, entry);
+    Bytes response =
+        air::header(air::ACTION, air::PROTECTED, {phone.accessPoint(), phone.address(), phone.accessPoint()});
+    air::add(response, Bytes{8, 1, u8(entry->SecConfig.PmfCfg.TransactionID), 0});
+    constexpr s8 signal[6] = {};
+    EXPECT_TRUE(MlmeEnqueueForRecv(pAd, WCID_NONE, signal, u32(response.size()), response.data(), 1, nullptr, 0));
+    testbed.wait(1500);
+    EXPECT_FALSE(isInMacTable());
 }
 
 TEST_F(PmfStation, SaQueryRequestOfStationIsAnswered)
