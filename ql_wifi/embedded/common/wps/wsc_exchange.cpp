@@ -531,7 +531,8 @@ void WscInformFromWPA(MAC_TABLE_ENTRY *entry)
     if (wsc && os_equal_mem(wsc->EntryAddr, entry->Addr, ADDR_LEN)) {
         clear_wps_exchange(wsc);
         entry->WscCapable = FALSE;
-        wsc->WscState = WSC_STATE_CONFIGURED;
+        if (!is_enrollee_of_external_registrar(*wsc)) // otherwise, the registrar's exchange still needs the state
+            wsc->WscState = WSC_STATE_CONFIGURED;
     }
     LOG(LOG_CFG, LOG_TRACE, "<----- WscInformFromWPA\n");
 }

@@ -278,6 +278,18 @@ TEST(WpsEnrollee, StationWithWpsElementAndKeyGetsHandshake)
     EXPECT_TRUE(testbed.runWpsEnrollee("phone", "").learned) << "and one that comes for a setup still gets that";
 }
 
+// Lets the station send an EAPOL-Start directly after each association, as devices with 802.1X software do.
+static void send_eapol_start_after_association(WpsTestbed &testbed, Station &station)
+{
+    testbed.air.tap = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ASSOCIATION_RESPONSE)
+            testbed.air.scheduleAction(&testbed, 100, [&station] {
+                station.send(air::buildEthernetFrame(station.accessPoint(), station.address(), air::EAPOL,
+                                                     parseHex("01 01 00 00")));
+            });
+    };
+}
+
 // Devices with 802.1X software send EAPOL-Start in any network, and don't answer the access point's request for their
 // identity. They must stay connected, also if they send a WPS element.
 TEST(WpsEnrollee, EapolStartOfStationWithoutWpsDoesNotDisconnectIt)
@@ -290,13 +302,7 @@ TEST(WpsEnrollee, EapolStartOfStationWithoutWpsDoesNotDisconnectIt)
             laptop.behaviour.more_elements = elements;
             if (*key)
                 laptop.supplicant = std::make_unique<air::Passphrase>(key);
-            testbed.air.tap = [&](const air::Frame &frame) {
-                if (frame.kind() == air::ASSOCIATION_RESPONSE)
-                    testbed.air.scheduleAction(&testbed, 100, [&laptop] {
-                        laptop.send(air::buildEthernetFrame(laptop.accessPoint(), laptop.address(), air::EAPOL,
-                                                            parseHex("01 01 00 00")));
-                    });
-            };
+            send_eapol_start_after_association(testbed, laptop);
             EXPECT_TRUE(laptop.join("ci"));
             testbed.wait(10'000);
             EXPECT_TRUE(laptop.joined()) << key << ", bytes of elements: " << elements.size();
@@ -501,6 +507,25 @@ TEST(WpsRegistrar, ExternalRegistrarConfiguresNewAccessPoint)
     EXPECT_EQ(0, daemon.sendRegistrarIdentity());
     daemon.relayWpsMessages(laptop, 1);
     EXPECT_TRUE(laptop.learned.has_value());
+}
+
+// While an external registrar reads the settings, a television with 802.1X software joins with the passphrase.
+TEST(WpsRegistrar, ExternalRegistrarContinuesWhenAStationJoins)
+{
+    WpsTestbed testbed;
+    WpsDaemon daemon(testbed, "vn0");
+    Station &tv = testbed.station("tv");
+    tv.behaviour.more_elements = WPS_REQUEST_ELEMENT;
+    tv.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    send_eapol_start_after_association(testbed, tv);
+    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
+    EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+    daemon.reply_delay_ms = 300;
+    testbed.air.scheduleAction(&testbed, 400'000, [&tv] { tv.startJoin("ci"); });
+    daemon.relayWpsMessages(laptop, 1);
+    EXPECT_TRUE(tv.joined());
+    EXPECT_TRUE(laptop.learned);
+    testbed.air.tap = nullptr;
 }
 
 // An external registrar has received M1, and its user still has to type the access point's PIN. Meanwhile, a WPS window
