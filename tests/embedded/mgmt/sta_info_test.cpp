@@ -277,6 +277,9 @@ TEST_F(StationInfo, PleinfoShowsFramesBufferedForSleepingStation)
 TEST_F(StationInfo, IoctlReturnsStationTable)
 {
     constexpr int get_mac_table = 0x8BEF;
+    testbed.wait(10'000);
+    testbed.station("phone").leaveSilently();
+    ASSERT_TRUE(testbed.station("phone").join("ci"));
     u8 *user = testbed.kernel.mapUserMemory(4096, 4096, 4096);
     iwreq request{};
     request.u.data = {.pointer = user, .length = 0};
@@ -284,6 +287,7 @@ TEST_F(StationInfo, IoctlReturnsStationTable)
     EXPECT_EQ(1, user[0]);
     EXPECT_TRUE(std::equal(user + 5, user + 11, testbed.station("phone").address().begin()));
     EXPECT_EQ(1, user[11]) << "its association id";
+    EXPECT_GE(1, user[20]) << "seconds since its last association";
     testbed.kernel.unmapUserMemory(user);
 }
 

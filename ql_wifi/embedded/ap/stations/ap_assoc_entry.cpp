@@ -251,6 +251,7 @@ bool associate_station(AssocContext &context)
 
     const u8 rate = highest_rate_index(context);
     pEntry->Sst = SST_ASSOC;
+    pEntry->ConnectSeconds = 0;
     pEntry->MaxSupportedRate = rate < context.wdev->MaxTxRate ? rate : context.wdev->MaxTxRate;
     MacTableSetEntryPhyCfg(pAd, pEntry);
     pEntry->CapabilityInfo = context.info.CapabilityInfo;
