@@ -1,6 +1,7 @@
 #include "board/board.h"
 #include "board/shell.h"
 #include "platform/air/capture.h"
+#include "platform/kernel/sched.h"
 #include "ql_wifi/entry/pci.h"
 
 #include <algorithm>
@@ -108,14 +109,22 @@ try {
     install_signal_handlers();
     std::ofstream log;
     const bool log_is_here = wanted->log == "-";
-    if (log_is_here) {
-        wanted->board.console = [](std::string_view piece) { std::cout << piece; };
-    } else if (!wanted->log.empty()) {
+    if (!wanted->log.empty() && !log_is_here) {
         log.open(wanted->log);
         if (!log)
             throw std::system_error(errno, std::generic_category(), wanted->log);
-        wanted->board.console = [&](std::string_view piece) { log << piece; };
     }
+    if (!wanted->log.empty()) // each line begins with its time, as in dmesg
+        wanted->board.console = [&out = log_is_here ? std::cout : log,
+                                 line_begins = true](std::string_view piece) mutable {
+            for (const char c : piece) {
+                if (line_begins)
+                    write_log_time(out, kern::now_us());
+                out << c;
+                line_begins = c == '\n';
+            }
+            out.flush(); // if a fault ends the program, the log has its last lines
+        };
 
     air::Medium air;
     std::optional<air::Capture> capture;

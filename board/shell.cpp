@@ -326,11 +326,18 @@ void Shell::rmmod(const Words &words)
     out << module.name << " is gone and left nothing behind\n";
 }
 
+void write_log_time(std::ostream &out, u64 us)
+{
+    out << "[" << std::setw(5) << us / 1'000'000 << "." << std::setfill('0') << std::setw(6) << us % 1'000'000
+        << std::setfill(' ') << "] ";
+}
+
 void Shell::dmesg(const Words &)
 {
-    for (const LogLine &line : kernel.log)
-        out << "[" << std::setw(5) << line.at_us / 1'000'000 << "." << std::setfill('0') << std::setw(6)
-            << line.at_us % 1'000'000 << std::setfill(' ') << "] " << line.text << "\n";
+    for (const LogLine &line : kernel.log) {
+        write_log_time(out, line.at_us);
+        out << line.text << "\n";
+    }
 }
 
 void Shell::station(const Words &words)

@@ -9,6 +9,8 @@
 
 #include <iosfwd>
 
+void write_log_time(std::ostream &, u64 us); // writes the time before a line of the kernel log: "[    1.020304] "
+
 class Shell {
   public:
     Shell(kern::Kernel &, const kern::Module &, air::Medium &, std::ostream &answers, std::ostream &errors);
