@@ -132,6 +132,7 @@ static int init()
 {
     if (small_driver.init_result)
         return small_driver.init_result;
+    small_driver = {}; // a test in the same process may have used the driver before
     NetDevice *dev = small_driver.dev = netdev_alloc(64);
     std::strcpy(dev->name, "vn0");
     std::memcpy(dev->dev_addr, "\x00\x0C\x43\x00\x00\x01", 6);

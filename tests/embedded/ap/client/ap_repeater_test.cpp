@@ -49,6 +49,7 @@ struct RepeaterClientTable : testing::Test {
         if (pAd->ApCfg.RepeaterEnable)
             RepeaterCtrlExit(pAd);
         HcReleaseRadioForWdev(pAd, &link.wdev);
+        clear_card_list();
     }
 
     int checkTxPacketFrom(const Addr &from, u8 *wcid = nullptr)

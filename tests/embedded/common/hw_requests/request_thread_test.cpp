@@ -25,13 +25,19 @@ static void countRelease(VSMP_ADAPTER *, const void *) { released++; }
 struct HwCtrl : testing::Test {
     HwCtrl()
     {
+        ran = released = sleep_ms = hw_ctrl_flags[0].RfCnt = 0;
+        seen.clear();
         led_requests[0].CmdHdlr = countAndAnswerRequest;
         led_requests[0].Release = countRelease;
         pAd->Flags = fVSMP_ADAPTER_START_UP;
         pAd->chipCap.hif_type = HIF_QL;
         pAd->net_dev = board.kernel.addDevice("vn0");
     }
-    ~HwCtrl() override { HwCtrlExit(pAd); }
+    ~HwCtrl() override
+    {
+        HwCtrlExit(pAd);
+        led_requests[0] = led_request;
+    }
 
     int enqueueLedRequest(std::vector<u8> data = {1}, HWCTRL_REQ_DESC desc = {})
     {
@@ -40,6 +46,7 @@ struct HwCtrl : testing::Test {
         desc.DataLen = u32(data.size());
         return HwCtrlEnqueueCmd(pAd, desc);
     }
+    const HWCTRL_TABLE_ROW led_request = led_requests[0];
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;
 };

@@ -28,6 +28,7 @@ struct ErrorRecovery : testing::Test {
         ran = 0;
         openWithStation();
     }
+    ~ErrorRecovery() override { led_requests[0] = led_request; }
     void openWithStation()
     {
         ASSERT_EQ(0, board.open("vn0"));
@@ -55,6 +56,7 @@ struct ErrorRecovery : testing::Test {
         recovery.start();
         return board.kernel.runUntil([&] { return !recovery.running() && pAd->SerCurStat == SER_STAT_IDLE; }, 500'000);
     }
+    const HWCTRL_TABLE_ROW led_request = led_requests[0];
     std::list<chip::Chip> spares; // cards that replace removed ones
     Board board{{.debug = 3}};
     chip::Chip *card = &board.chip();
