@@ -25,7 +25,7 @@ class Board {
     explicit Board(BoardOptions = {});
     ~Board();
 
-    // Commands that a router's administrator runs. They return the driver's result: 0 or -T_...
+    // Commands that a router's administrator runs. They return the driver's result: 0 or an error number (-T_*)
     int open(const std::string &device) { return kernel.ifUp(device); }
     int close(const std::string &device) { return kernel.ifDown(device); }
     int set(const std::string &device, const std::string &text);  // private command "set"; text: "Channel=36"
@@ -46,6 +46,6 @@ class Board {
     const std::string root;
     chip::Chip &chip(int card = 0) { return *chips.at(std::size_t(card)); }
     int cards() const { return int(chips.size()); }
-    kern::Kernel kernel; // destroyed before the chips and the folder
-    int loaded = 0;      // result of loading the driver: 0 or -T_...
+    kern::Kernel kernel; // declared after "folder" and "chips", which the driver uses until ~Kernel() unloads it
+    int loaded = 0;      // result of loading the driver: 0 or an error number (-T_*)
 };

@@ -72,7 +72,8 @@ static std::size_t edit_distance(const std::string &a, const std::string &b)
 
 std::vector<std::string> closest_names(const std::vector<std::string> &names, const std::string &mistyped)
 {
-    constexpr std::size_t most = 3, whole_word = 3; // whole_word: shortest text that is searched for inside names
+    // A mistyped text with at least "whole_word" characters also finds the names that contain it.
+    constexpr std::size_t most = 3, whole_word = 3;
     const std::string wanted = to_lower_case(mistyped);
     std::vector<std::pair<std::size_t, std::string>> near;
     for (const std::string &name : names) {

@@ -15,8 +15,8 @@ using Keywords = std::vector<Keyword>; // sorted by name
 
 Keywords driver_keywords(const std::string &command); // returns nothing for commands other than "set" and "show"
 
-// True: by its name, this command for "set" requests information, which the driver writes to its log. This is a guess:
-// some settings also have such a name, for example ACSCheckTime.
+// True: the text after "iwpriv vn0 set" seems to request information, which the driver writes to its log. The keyword
+// is only searched for words such as "check", so some settings also count as requests, for example ACSCheckTime.
 bool is_query_command(const std::string &line);
 
 // True: the log line is about the driver's configuration, not about an event such as a station's deauthentication.

@@ -144,7 +144,7 @@ void Shell::run(const std::string &line)
         return;
     }
     (this->*command->run)(words);
-    kernel.run(1000); // 1 ms, in which the threads run that the command has woken
+    kernel.run(1000); // runs the threads that the command has woken, for 1 ms
     out << std::flush;
 }
 
@@ -383,7 +383,7 @@ void Shell::join(air::Station &station, const std::string &ssid, const std::stri
         return fail("station: " + station.name() + ": " + ssid + " is open and wants no passphrase");
     if (!passphrase.empty() || station.status == NOBODY || is_open)
         return reportJoin(station, ssid, joined);
-    if (joined) // an access point with WPS accepts a station without a passphrase, but only for WPS
+    if (joined) // with WPS, a station without a passphrase may associate, but can only exchange WPS messages
         station.leave();
     fail("station: " + station.name() + ": " + ssid + " wants a passphrase");
 }

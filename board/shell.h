@@ -21,7 +21,7 @@ class Shell {
     // True: after iwpriv, prints the driver's log lines that belong to the answer. main() sets this, unless the whole
     // log is printed on the standard output anyway.
     bool prints_driver_log = false;
-    // Returns the keywords of the module's private command "set" or "show". Not set: the keywords are unknown.
+    // Returns the keywords of the private command "set" or "show". If this function is null, the keywords are unknown.
     std::function<Keywords(const std::string &command)> keywords;
 
   private:

@@ -59,7 +59,7 @@ Bytes buildRadiotapHeader(const Frame &frame)
         add(head, std::array<u8, 10>{u8(rate.stbc | rate.short_gi << 2), widths[rate.bandwidth & 3],
                                      u8(rate.mcs << 4 | streams), 0, 0, 0, rate.ldpc});
     } else if (!legacy) {
-        add(head, std::array{u8{0x3F}, // known fields: all in the next two bytes
+        add(head, std::array{u8{0x3F}, // the six fields in the next two bytes are known
                              u8((rate.bandwidth & 1) | rate.short_gi << 2 | (rate.mode == GREENFIELD) << 3 |
                                 rate.ldpc << 4 | rate.stbc << 5),
                              u8(rate.mcs + 8 * (streams - 1))});

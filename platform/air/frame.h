@@ -108,8 +108,8 @@ struct Width {
     bool coversWidth(const Width &) const;
 };
 
-// The body of a frame with a key is plain text here. A receiver accepts such a frame only if its own key is the same.
-// Encrypted frames of shared-key authentication have no key here: their body is real cipher text.
+// Frames are not really encrypted: the body is plain text, and `key` is the key that a receiver must have to accept the
+// frame. Only message 3 of a shared-key authentication is really encrypted. Such a frame has no `key`.
 struct Frame {
     Bytes bytes; // header and body, without the frame check sequence
     u8 channel = 0;

@@ -70,7 +70,7 @@ Bytes decryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv
 // Contents of an RSN element, or of the vendor-specific element of WPA.
 struct Suites {
     Cipher group = Cipher::None;
-    std::vector<u8> ciphers, akms; // suite types; akms: 1 802.1X, 2 PSK, 5 and 6 the same with SHA-256
+    std::vector<u8> ciphers, akms; // suite types. akms: 1 is 802.1X, 2 is PSK, 5 and 6 are the same with SHA-256
     u16 capabilities = 0;
 
     bool offersCipher(Cipher) const;

@@ -16,20 +16,20 @@ class Passphrase final : public Supplicant {
     explicit Passphrase(Bytes its_pmk) : pmk(std::move(its_pmk)) {} // PMK from an 802.1X server
 
     // Capabilities, and faults for tests. The supplicant chooses the best protection that both the network and these
-    // settings allow.
+    // settings allow. Messages 1 to 4 are the four-way handshake, and 5 and 6 the group key handshake.
     struct {
         bool wpa2 = true, ccmp = true;
         bool protects_management = true;
         Bytes element;            // replaces the RSN or WPA element in the association request
         Bytes element_later;      // replaces the RSN or WPA element in message 2
-        u8 silent_from = 0xFF;    // messages from this number on get no answer: 1, 3 or 5 (group message 1)
+        u8 silent_from = 0xFF;    // messages from this number on get no answer: 1, 3 or 5 (group key)
         u8 wrong_mic_in = 0;      // message that is sent with a wrong MIC: 2, 4 or 6
         u8 wrong_counter_in = 0;  // message that is sent with a wrong replay counter: 2, 4 or 6
         u8 repeats = 1;           // number of times that each message is sent
         bool secure_in_2 = false; // sets the Secure bit in message 2 of a rekeying, as newer stations do
     } quirks;
 
-    std::vector<u8> receivedMessages; // numbers of the received EAPOL-Key messages: 1, 3 or 5
+    std::vector<u8> receivedMessages; // numbers of the received EAPOL-Key messages: 1, 3, or 5 (group key)
     std::vector<std::string> refused; // messages that were ignored, with the reason
     Bytes network_element;            // RSN or WPA element of the network; message 3 must repeat it
     Bytes pmkid;                      // PMKID from message 1

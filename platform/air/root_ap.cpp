@@ -626,8 +626,8 @@ void RootAp::sendKeyMessageOrDeauth(const Address &who, u32 step)
         sendToClient(who, its, buildEthernetFrame(who, address(), EAPOL, buildKeyMessage(its, number)));
 }
 
-// Returns the key data that message 3 or 5 encrypts. In WPA2, the group key is in an element of its own. In WPA, the
-// data is the group key alone.
+// Returns the key data, not encrypted yet, for message 3 of the four-way handshake, or for message 5 (group key). In
+// WPA2, the group key is in an element of its own. In WPA, the data is the group key alone.
 Bytes RootAp::buildKeyData(const Client &its, u8 number) const
 {
     const Key &key = next_group ? next_group : group;

@@ -49,7 +49,7 @@ class RootAp final : public AccessPoint {
       private:
         friend RootAp;
         Bytes challenge, anonce, ptk;
-        u8 awaits = 0, tries = 0; // awaits: handshake message that the client must send next: 2, 4 or 6; 0: none
+        u8 awaits = 0, tries = 0; // awaits: message that the client must send next: 2, 4 or 6 (group key); 0: none
         u32 step = 0;             // changes with each handshake message; timeouts of earlier steps are ignored
         u64 replay = 0, number = 0;
         bool sa_query_pending = false; // an SA query is running, and the client has not responded yet
@@ -79,7 +79,7 @@ class RootAp final : public AccessPoint {
     // removes the client if it answers no SA query
     void startSaQuery(const Address &);
     bool sendAddbaRequest(const Address &, u8 tid, u8 window = 64);
-    // Sends any management frame. False: the frame is unicast and was not acknowledged, or the access point is silent.
+    // Sends any management frame. False: the frame is unicast and was not acknowledged, or a test has set `silent`.
     bool sendManagement(const Address &, u8 kind, std::span<const u8> body);
 
     // --- data ----------------------------------------------------------------------------------------------------

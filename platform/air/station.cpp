@@ -503,7 +503,7 @@ bool Station::detectGroupReplay(const Frame &frame)
 void Station::setGroupKey(Key key, u64 number)
 {
     Key &mine = group[key.id & 7];
-    if (mine.bytes != key.bytes) // the same key again: its packet number counter continues
+    if (mine.bytes != key.bytes) // only for a new key: with the same key, a lower number would permit replays
         group_numbers[key.id & 3] = number;
     mine = std::move(key);
 }
@@ -569,7 +569,7 @@ void Station::receiveFrame(const Frame &frame)
     }
 }
 
-// Sends up to five SA queries, and ends the association if the access point answers none. The reason is an unencrypted
+// Sends up to five SA queries, and ends the association if the access point answers none. Called after an unencrypted
 // frame which claims that the station is not associated. Anybody can send such a frame, but only the access point can
 // answer under the station's key.
 void Station::sendSaQueryOrLeave(u32 questions)

@@ -54,7 +54,7 @@ struct StationBehaviour {
     u16 capabilities = 0x0421, listen_interval = 10;
     Bytes more_elements; // further elements at the end of the association request, with id and length
 
-    std::optional<u16> authentication; // 0 open system, 1 shared key; not set: as wep_shared
+    std::optional<u16> authentication; // 0: open system, 1: shared key. If it has no value, wep_shared decides
     Bytes wep_key;                     // 5 or 13 bytes
     u8 wep_key_id = 0;
     bool wep_shared = false;
@@ -87,7 +87,7 @@ class Station final : public Listener {
     // --- joining and leaving -------------------------------------------------------------------------------------
     // Runs the board until the station has joined, has failed, or patience_ms have passed. True: joined.
     bool join(const std::string &ssid, u64 patience_ms = 5000);
-    void startJoin(const std::string &ssid); // starts to join, and returns before the board runs
+    void startJoin(const std::string &ssid); // starts to join, and does not wait for the result
     void startReassociation(const Address &to, u8 channel);
     void leave(u16 reason = 8); // sends a disassociation
     void deauthenticate(u16 reason = 3);
@@ -103,7 +103,7 @@ class Station final : public Listener {
     const std::string &network() const { return ssid; }
     // Returns the elements of the beacon or probe response by which the access point was found.
     const Bytes &apElements() const { return offer; }
-    bool isApEncrypted() const { return ap_privacy; } // the Privacy bit of the same frame
+    bool isApEncrypted() const { return ap_privacy; } // the Privacy bit of the access point's beacon or probe response
     u16 aid = 0;
     u16 status = 0; // status code with which the access point refused; 0xFFFF: no response
     // reason code of the deauthentication or disassociation with which the access point removed the station
@@ -117,7 +117,7 @@ class Station final : public Listener {
     bool sendAmsdu(const std::vector<Bytes> &ethernet, u8 tid = 0); // sends the Ethernet frames as one A-MSDU
     bool retransmitLastFrame();                                     // sends the last frame again, with the Retry bit
     std::vector<std::string> receivedMessages();                    // returns and removes the texts that were received
-    std::vector<Bytes> takeReceivedFrames(); // returns and removes all received Ethernet frames, with and without texts
+    std::vector<Bytes> takeReceivedFrames();                        // returns and removes all received Ethernet frames
 
     // --- single frames -----------------------------------------------------------------------------------------------
     bool sendRawFrame(Bytes frame);           // frame: with header; sent unchanged and unencrypted
@@ -162,8 +162,9 @@ class Station final : public Listener {
     bool hasAddress(const Address &a) const override { return a == own; }
     void receiveFrame(const Frame &) override;
     Link linkTo(const Address &) const override;
-    bool supportsRate(const Rate &, u8 channel) const override; // checks the rates in `behaviour`
-    bool isWatched() const override { return false; } // False: tests may make a station break the rules of 802.11
+    bool supportsRate(const Rate &, u8 channel) const override; // true: `behaviour` contains this rate
+    // False: Watcher does not check the station's frames, because tests may make a station break the rules of 802.11.
+    bool isWatched() const override { return false; }
 
   private:
     void enterState(State);

@@ -49,8 +49,9 @@ void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> 
         newest = std::max(newest, frame.number);
     }
 
-    // Each receiver with a link to the sender is checked. Broadcast probe requests are left out, since a scan sends
-    // them on all channels. Stations that are still joining are left out, since they may have changed the channel.
+    // Checks rate, channel, power save and encryption for each receiver with a link to the sender. Broadcast probe
+    // requests are left out, since a scan sends them on all channels. Stations that are still joining are left out,
+    // since they may have changed the channel.
     bool anybody = false, listened_to = false;
     for (const Listener *listener : present) {
         if (frame.isGroupFrame() ? frame.kind() == PROBE_REQUEST : !listener->hasAddress(to))
@@ -60,8 +61,8 @@ void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> 
             continue;
         if (!listener->supportsRate(frame.rate, frame.channel))
             reportViolation(frame, "at a rate that its receiver does not know, " + formatRate(frame.rate));
-        // A group frame that only dozing stations expect may be sent where nobody listens: these stations may have
-        // missed a deauthentication, and still regard themselves as associated.
+        // If all receivers of a group frame doze, nobody has to listen on its channel: they may have missed a
+        // deauthentication, and still regard themselves as associated.
         anybody |= !link.dozes || !frame.isGroupFrame();
         listened_to |= listener->isTunedTo(frame.channel);
         if (frame.isGroupFrame())

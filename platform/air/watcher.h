@@ -30,7 +30,7 @@ class Watcher {
   private:
     void reportViolation(const Frame &, const std::string &what);
     void checkBeacon(const Frame &);
-    // By sender: number of successive beacons that announce a width which the radio does not have.
+    // By sender: number of successive beacons that announce a channel width which the sender's radio does not cover.
     std::map<Address, u32> wrong_width_beacons;
     std::map<std::pair<Address, Bytes>, u64> numbers; // by sender and key: highest packet number
 };

@@ -34,7 +34,7 @@ class WpsPeer {
     // Credential to send. An access point sends the credential of its own network. A registrar in a station sends new
     // settings for an access point; without an SSID, it only reads the access point's settings.
     Credential gives;
-    Address own{}; // MAC address of an enrollee
+    Address own{}; // this peer's MAC address; only an enrollee sends it
     std::array<u8, 16> uuid{0x5E, 0x70};
 
     // Faults for tests. Messages have the numbers 1 to 8 for M1 to M8, 9 for WSC_ACK, 10 for WSC_NACK and 11 for

@@ -33,16 +33,17 @@ struct Asked {
         // rates from element 1 of the station record. HT and VHT rates are dropped unless the host has already sent
         // these capabilities
         Block rates;
-        Key key;                                      // key that was installed last, unless the host has removed it
-        std::array<u8, 8> sent_ba, received_ba;       // block-ack window of each TID; 0: no session
-        std::array<u64, 8> next_block_ack_suggestion; // for each TID, the earliest time of the next suggestion in µs
+        Key key;                                // key that was installed last, unless the host has removed it
+        std::array<u8, 8> sent_ba, received_ba; // block-ack window of each TID; 0: no session
+        // for each TID, the earliest time in µs at which the firmware again suggests a block-ack session to the host
+        std::array<u64, 8> next_block_ack_suggestion;
         // U-APSD: bits of the delivery-enabled and trigger-enabled access categories (BE, BK, VI, VO), and the length
         // of a service period (n: 2 * n frames, 0: all)
         u8 delivers, triggers, period;
     };
     std::array<Peer, 128> stations;
 
-    // A beacon that the firmware sends periodically. The index in "beacons" is the BSS's own-MAC, an index in
+    // A beacon that the firmware sends periodically. Its index in "beacons" is the index of the BSS's MAC address in
     // State::own_macs.
     struct Beacon {
         bool enabled;
@@ -78,8 +79,8 @@ struct Asked {
             bool vectors = false;
             bool for_others = false;
             u32 only_length = 0; // if not 0, the band receives only frames of this length
-            // true: an automatic power correction is on, which is only stored and reported. Index 0: correction by
-            // signal strength (TSSI), 1: predistortion (DPD), 2: correction by temperature
+            // true: an automatic correction of the transmit power is on. The model only stores and reports this.
+            // Index 0: correction by signal strength (TSSI), 1: predistortion (DPD), 2: correction by temperature
             std::array<bool, 3> corrects{true, true, true};
             bool tone = false, carrier = false;
         } test; // settings of test mode functions. They stay as they are when test mode ends
@@ -101,13 +102,13 @@ struct Asked {
     std::map<std::pair<u8, u8>, u8> band_of; // band of each resource, by resource type and index
 
     Block tables;                                    // calibration and power tables, as the host sent them
-    std::map<std::pair<u32, u32>, u32> rf_registers; // values of the RF registers, by RF part and offset
+    std::map<std::pair<u32, u32>, u32> rf_registers; // values of the RF registers, by RF path and offset
     u32 test_mode;                                   // mode that the host has set for the RF tests; 0: normal operation
 
     std::map<u8, Block> test_functions; // newest parameters of each test mode function
     Block thermal;                      // temperature levels of the thermal protection
-    // byte 1 of the newest transmit power command (0x58), by action and band. Actions above 2 are stored for band 0.
-    // Actions 3, 7 and 11 are not stored here
+    // What the host has set by the transmit power command (0x58). Key: action (byte 0 of the command) and band, which
+    // is 0 for all actions above 2. Value: byte 1, mostly 1 for on and 0 for off. Actions 3, 7 and 11 have no entry
     std::map<std::pair<u8, u8>, u8> power;
     std::map<std::pair<u8, u32>, Block> airtime; // newest airtime records, by extended id and first word of the command
     // Stations in each multicast group, by the group's address and BSS. 255 instead of a station: the host has created
@@ -116,15 +117,16 @@ struct Asked {
     bool suggests_block_ack; // true: the firmware suggests block-ack sessions for stations to which the chip sends data
     u64 block_ack_suggestion_interval_us;
 
-    // Beamforming profiles, by action and number. The action is the one that wrote the profile, or 0xFF for a station's
-    // record. The number is that of a profile, calibration group or station. For action 8, bits 8 and above contain the
-    // number of a subcarrier.
+    // Beamforming data from the host. Keys: {6, profile} for tags, {8, profile | subcarrier << 8} for angles,
+    // {10, profile} for phase noise, {14, channel group} for the phase calibration. These first numbers are actions of
+    // the beamforming command (0x1E). {0xFF, station} is for the beamforming element of a station's record.
     std::map<std::pair<u8, u32>, Block> profiles;
-    // Newest parameters of MU-MIMO and its rate adaptation, by extended id and request. A test can store the response
-    // to a query here, under the number of the query.
+    // Newest parameters from the host for MU-MIMO (command 0x40) and its rate adaptation (0x55). Key: the command, and
+    // the request id, which is the command's first word. For some queries, tests store the values to be returned.
     std::map<std::pair<u8, u32>, Block> multi_user;
 
-    // Calibration results that the host restored, by extended id, then by frequency or channel group.
+    // Calibration results that the driver had stored and has sent back to the chip. Key: extended id of the command,
+    // and frequency in MHz or channel group.
     std::map<std::pair<u8, u32>, Block> calibration;
     // true: the host wants received data as 802.3 frames. This is only stored: the data path does not use it
     bool translates;

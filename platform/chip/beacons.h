@@ -24,7 +24,8 @@ class Beacons {
     void scheduleNextBeacon();
     void sendDueBeacons();
     void sendBeacon(std::size_t own_mac);
-    // returns the WTBL entry for group frames of this own-MAC's BSS, or WTBL_ENTRIES
+    // own_mac: index of the BSS's address in State::own_macs. Returns the WTBL entry for the BSS's group frames, or
+    // WTBL_ENTRIES if there is no such BSS
     u32 groupEntryOf(std::size_t own_mac) const;
     Block buildTim(std::size_t own_mac, bool dtim) const;
 

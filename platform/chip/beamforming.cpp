@@ -26,7 +26,8 @@ constexpr Action kActions[] = {
     {4},
 };
 
-// Returns a profile that the action "write" has stored under the key "name". Missing bytes are 0.
+// Returns the entry {write, name} of Asked::profiles. Missing bytes are 0. write: number of the action that stored the
+// entry, or 0xFF for a station's record.
 Block readBeamformingProfile(const Firmware &fw, u8 write, u32 name, std::size_t length)
 {
     const auto found = fw.asked.profiles.find({write, name});
@@ -79,8 +80,9 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
             return refuseCommand(fw, command, formatText("no station %u", first));
         report.append(readBeamformingProfile(fw, 0xFF, first, row.record));
         break;
-    // Bytes 1 to 3 repeat the command: part of the channel group (low, middle or high), channel group, second
-    // synthesizer. Byte 4: the calibration has passed. Byte 5: whether this is a calibration or its verification.
+    // Report on a phase calibration. Bytes 1 to 3 repeat those of the command: part of the channel group (low, middle
+    // or high), channel group, and whether the second synthesizer is used. Byte 4 is 1 for success. Byte 5 says whether
+    // the phases were measured or verified.
     case 21:
         report.overwriteBytes(1, command.payload.from(1, 3)).byte(4, 1).byte(5, std::clamp<u8>(command.byte(4), 1, 4));
         for (std::size_t i = 0; i < row.record; i++)
@@ -101,8 +103,8 @@ struct Request {
     // bytes of the response, including the word "event" at its start; 0: the response is only a generic result
     std::size_t answer = 0;
     u32 event = 0;
-    // Id of the request that sets the values in this response. If it is the id of this query, a test has set them.
-    // 0xFFFFFFFF: the values are undefined.
+    // Id of the request by which the host sets the returned values. If the host can't set them, this is the id of the
+    // query itself, and tests store the values in Asked::multi_user. 0xFFFFFFFF: the values are undefined.
     u32 set_by = 0xFFFFFFFF;
     bool is_word = false; // true: the value is set with two bytes, and returned with four
 };

@@ -26,7 +26,7 @@ Block makeCalibrationData(std::size_t length, u32 seed)
 
 Reply transferChannelCalibration(Firmware &fw, const Command &command)
 {
-    // kByItself: offset of a byte. 1: the chip calibrates itself, otherwise it uses the host's data
+    // kByItself: offset of a byte. If this byte is 1, the chip calibrates itself, and ignores the host's data
     constexpr u8 kToChip = 1, kByItself = 9;
     const u16 frequency = command.half(4);
     const View data = command.payload.from(12);
@@ -103,9 +103,9 @@ constexpr std::size_t kPowerActions[] = {4, 4, 4, 28, 4, 8, 4, 4, 8, 4, 8, 4, 4}
 // Offsets in the report on the transmit power rules. Each value has one byte. Most values exist twice, for band 0 and
 // then for band 1.
 enum Report : std::size_t {
-    Amplifier = 1, // external amplifiers: 2.4 GHz, then 5 GHz
-    LimitsOn = 4,  // 1: the power limits are on
-    Limits = 6,    // limits of 49 rates, then offsets for 1 to 4 streams. Those of band 1 begin 55 bytes later
+    Amplifier = 1, // two bytes: whether 2.4 GHz and 5 GHz have external amplifiers
+    LimitsOn = 4,  // two bytes: whether the power limits of band 0 and band 1 are on
+    Limits = 6,    // band 0: limits of 49 rates, then offsets for 1 to 4 streams. The same for band 1 begins at byte 61
     PercentOn = 116,
     PowerDrop = 118,
     BackoffOn = 120,
@@ -116,7 +116,7 @@ enum Report : std::size_t {
     BackoffNow = 162,
     UpperBound = 182, // upper bound of the transmit power: whether it is on, its value, and the value that the MAC uses
     Compensation = 185, // whether the temperature compensation is on, and its value
-    // power of 49 rates in the MAC, then the highest and the lowest power. Those of band 1 begin 55 bytes later
+    // band 0: power of 49 rates in the MAC, then the highest and lowest power. The same for band 1 begins at byte 243
     MacPower = 188,
     ReportSize = 298,
 };
@@ -231,7 +231,8 @@ Reply setTestSignalEnabled(Firmware &fw, const Command &command, u32 function)
     return own(unsetBytes(8).word(0, function));
 }
 
-// Runs an RF test function, or sets the operation mode. The response is longer if all items are calibrated.
+// Runs an RF test function, or sets the operation mode. Functions 1 and 2 run or skip calibrations. If the host selects
+// all calibrations at once (0x80000000), the response is longer.
 Reply runRfTest(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
@@ -275,8 +276,8 @@ Reply setTestMacEnabled(Firmware &fw, const Command &command)
     return {};
 }
 
-// Automatic power corrections, in the order of Asked::Band::Test::corrects. For each: the function that switches it,
-// and the function that reads its state.
+// Test mode functions for the automatic power corrections, in the order of Asked::Band::Test::corrects. sets: number of
+// the function that switches a correction on or off. tells: number of the function that reads whether it is on.
 constexpr struct {
     u8 sets, tells;
 } kCorrections[] = {{5, 12}, {6, 13}, {8, 14}};
@@ -396,7 +397,7 @@ constexpr Operation kRows[] = {
     {.ext = kTxDc.ext, .length = {kTxDc.length}, .run = storeCalibration},
     {.ext = kRxFilter.ext, .length = {kRxFilter.length}, .run = storeCalibration},
     {.ext = kRxGroup.ext, .length = {kRxGroup.length}, .run = storeCalibration},
-    {.ext = 0x67, .length = {4}}, // calibrates the items that the host has not restored
+    {.ext = 0x67, .length = {4}}, // calibrates everything for which the host has sent no stored result
     {.ext = 0x6D, .length = {4}},
     {.ext = 0x76, .length = {4}, .run = reportCalibrationResults},
     {.ext = 0x77, .length = {24}}, // restores the trim of the power amplifiers

@@ -91,11 +91,11 @@ struct Chip::Impl {
     struct Outside {
         u32 value, handler;
     };
-    std::unordered_map<u32, Outside> outside; // words outside RANGES, by their address for the processors
+    std::unordered_map<u32, Outside> outside; // words outside RANGES. Key: address that the chip's own processors use
 
     bool raised = false;
     bool gone = false;
-    bool asked_for = false; // true: the host has requested the ownership and not received it yet
+    bool asked_for = false; // true: the host has requested the ownership of the chip, and does not have it yet
     u64 accesses = 0, turn_at = 0;
     std::function<void()> turn; // runs at the register access with the number turn_at
     int depth = 0;              // number of nested register accesses in progress
@@ -389,8 +389,8 @@ void Chip::attachToMedium(air::Medium &medium) { antenna = std::make_unique<Ante
 
 u64 Chip::now() const { return kern::now_us(); }
 
-// Returns the ownership to the host after OWNERSHIP_US. A request survives a watchdog reset: the ROM code answers the
-// request after the reset.
+// Returns the ownership of the chip to the host after OWNERSHIP_US. If the watchdog resets the chip first, the ROM code
+// returns the ownership after the reset.
 void Chip::scheduleOwnershipReturn()
 {
     in->asked_for = true;

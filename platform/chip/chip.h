@@ -93,7 +93,7 @@ class Chip final : public kern::Card {
     void onRead(u32 offset, std::function<u32(u32 stored)>);
     void onWrite(u32 offset, std::function<u32(u32 stored, u32 written)>);
     void setClearOnRead(u32 offset); // makes the register a counter that a read clears
-    // Install read and write handlers for a word by its address for the chip's processors. The host reaches some of
+    // Install read and write handlers for the word at an address of the chip's processors. The host reaches some of
     // these words only through the remap windows.
     void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
     void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
@@ -145,7 +145,7 @@ class Chip final : public kern::Card {
     bool isInRegisterAccess() const;
 
   private:
-    void scheduleOwnershipReturn(); // returns the ownership to the host after a short time
+    void scheduleOwnershipReturn(); // returns the ownership of the chip to the host after a short time
 
     struct Impl;
     std::unique_ptr<Impl> in;

@@ -25,8 +25,8 @@ void setMaskedBits(u8 *p, u32 mask, u32 value) { put32(p, (get32(p) & ~mask) | (
 constexpr u8 NOISE = 0xA5;
 
 constexpr u32 TOKENS = 4096, TOKENS_PER_EVENT = 64, TOKEN_WAIT_US = 1000;
-// length of the TX descriptor, and of the TXP, the record behind it. At most FRONT bytes of the frame follow them in
-// the same packet
+// Lengths of the three parts of a packet from a TX ring: the TX descriptor, the TXP (a record with the frame's token
+// and bus address), and at most the first FRONT bytes of the frame
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72;
 constexpr u32 NOBODY = 255;
 constexpr u32 SELECTED_QUEUE = 0x81B0, FRAME_MEMORY = 0xA0000000;
@@ -42,7 +42,7 @@ enum Way : u8 { BY_POLL, BY_PERIOD };
 constexpr u8 U_APSD_CATEGORY[8] = {0, 1, 1, 0, 2, 2, 3, 3};
 constexpr u8 VOICE = 3, ALL_CATEGORIES = 0xF;
 struct Sleeper {
-    // for each Way: number of buffered frames, and how many of them may be transmitted now
+    // number of buffered frames, and how many of them may be transmitted now. Index: BY_POLL or BY_PERIOD
     std::array<u16, 2> waiting, granted;
     bool in_period; // true: a U-APSD service period is in progress. The chip ends it with a null data frame
 };
@@ -57,7 +57,7 @@ struct Held {
     Way way;
     bool lost; // true: the frame is dropped. Its station was removed, or has too many buffered frames
     u32 pointer, length;
-    u8 front[FRONT]; // first bytes of the frame, which followed the TXP
+    u8 front[FRONT]; // first bytes of the frame, which the host has sent behind the TXP
 };
 
 u32 bits(u32 word, u32 lowest, u32 count) { return word >> lowest & ((1u << count) - 1); }
@@ -221,8 +221,8 @@ struct DataPath::Impl {
     }
 
     // Returns the WTBL entry with the peer's address, or NOBODY. Several of our interfaces may have an entry for the
-    // same peer. An entry that is not connected is the last choice, since its BSS may still be that of an earlier
-    // station.
+    // same peer. An entry that is not connected is the last choice: its `bss` may still be the BSS of the station that
+    // used the entry before.
     u8 stationAt(const u8 *address, u32 bss, u32 own_mac = NO_OWN_MAC)
     {
         const auto &stations = chip.state.stations;
@@ -245,7 +245,7 @@ struct DataPath::Impl {
     }
 
     // Returns the WTBL entry with the key for group frames of a root access point. This entry has the access point's
-    // address, and the own-MAC 14, which no interface uses.
+    // address, and its own_mac is 14, an index that no interface has.
     u8 findGroupEntry(const u8 *address)
     {
         constexpr u32 FOR_GROUPS = 14;
@@ -311,10 +311,9 @@ struct DataPath::Impl {
             stored += queueOf(frame) == (OF_STATION | GROUP_QUEUE[band] << 8);
         return stored;
     }
-    // Returns a value for the queue that the host has selected, or "stored" if the queue is empty. With "counts", this
-    // is the number of frames in the queue. Without "counts", it is the token of the last frame (upper half) and of the
-    // first frame (lower half). Such a read also copies the first frame's descriptor to FRAME_MEMORY for the host.
-    // Token 0 is left out, because its address is that of registers.
+    // Reads one of two registers about the queue that the host has selected. counts: returns the number of frames in
+    // the queue. Otherwise returns two tokens: that of the last frame in the upper half, that of the first frame in the
+    // lower half. Returns "stored" if the queue is empty.
     u32 readSelectedQueue(u32 stored, bool counts)
     {
         const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;
@@ -328,6 +327,8 @@ struct DataPath::Impl {
             }
         if (!first || counts)
             return first ? count : stored;
+        // Stores the first frame's descriptor in FRAME_MEMORY, where the host reads it. The descriptor of token 0
+        // is not stored, because it would overwrite registers.
         for (u32 i = 0; first->token && i < 8; i++)
             chip.pokeAt(FRAME_MEMORY | u32(first->token) << 16 | 4 * i, first->txd[i]);
         return u32(last->token) << 16 | first->token;
@@ -393,8 +394,8 @@ struct DataPath::Impl {
         return !frame.lost;
     }
 
-    // Ends the buffering of a frame that is transmitted or dropped. True: further frames with the same Way are buffered
-    // for the station.
+    // Ends the buffering of a frame that is transmitted or dropped. True: further frames are buffered for the station,
+    // which gets them in the same way (by PS-Poll or in a U-APSD service period).
     bool removeFromBuffered(const Held &frame)
     {
         if (frame.sleeper == NOBODY)
@@ -674,7 +675,7 @@ struct DataPath::Impl {
             entry[3] = u8(frame.txd[5]);
             entry[4] = 0x80; // bit 7: the report is for the last MPDU of the transmission
             entry[5] = u8(bits(frame.txd[1], 21, 3) << 1 | bits(frame.txd[6], 0, 2) << 6);
-            put16(entry + 6, NOISE & 0xF); // bits 0 to 3 are undefined, and the antennas in bits 4 to 15 are 0
+            put16(entry + 6, NOISE & 0xF); // bits 4 to 15: antennas, always 0 here. Bits 0 to 3 are undefined
             put16(entry + 8, out.air_us);
             entry[10] = 0;
             entry[11] = sent.station;
@@ -688,7 +689,7 @@ struct DataPath::Impl {
             timing[2] = u8(type << 4 | (subtype & 3) << 6 | (NOISE & 3));
             timing[4] = timing[6] = timing[7] = NOISE;
             timing[5] = NOISE & 0xC0;
-            // both timestamps are valid, and the chip was the initiator
+            // 0xC: both timestamps are valid. 1 << 4: the chip was the initiator of the measurement
             timing[3] = u8(subtype >> 2 | 0xC | 1 << 4 | TIMING << 5);
             put16(timing, sizeof timing);
             if (sent.station < WTBL_ENTRIES) {
@@ -741,7 +742,7 @@ struct DataPath::Impl {
     struct Heard {
         u32 station = NOBODY, own_mac = NO_OWN_MAC;
         u32 key_at = NOBODY; // WTBL entry with the frame's key. A root access point has a second entry for group frames
-        u32 header_length = 0, tid = 0, part = 0; // part: a Part, or 0 outside an A-MSDU
+        u32 header_length = 0, tid = 0, part = 0; // part: FIRST, MIDDLE or LAST; 0 outside an A-MSDU
         u32 flags = 0;                            // bits for word 2 of the RX descriptor
         bool sealed = false, ht_control = false;
         bool from_unknown_bss = false; // true: the host has sent no BSS record for the access point that sent the frame
@@ -799,8 +800,8 @@ struct DataPath::Impl {
             chip.sendToHost(Up::Rx0, buffer, false);
         }
 
-        // The host can also request a report with the receive vector of each frame. In the report's entry, two words
-        // precede the vector.
+        // The host can also request a report about each received frame: a header of 4 bytes, two words without a
+        // defined meaning, and the receive vector.
         const u32 wanted = 0x191u << 16 * radio.band;
         if ((chip.peek(0x20C70) & wanted) != wanted && !test(radio.band).vectors)
             return;
@@ -813,9 +814,10 @@ struct DataPath::Impl {
             chip.sendToHost(Up::Rx0, report, true);
     }
 
-    // Returns the RSSI that the chip reports for each receive chain. The values of the chains that the band uses are
-    // stored at their own indexes or, at random, without gaps from index 0 on. All other elements are 17 or -110, which
-    // hosts must not take for a signal. In test mode, the chip measures all chains.
+    // Returns the RSSI that the chip reports for each receive chain. Only the chains that the band uses are measured.
+    // At random, their values are moved to the first elements, for example those of chains 2 and 3 to 0 and 1. All
+    // other elements are 17 or -110, which the driver must not take for a signal. In test mode, all chains are
+    // measured.
     std::array<s8, 4> reportedSignal(const Radio &radio) const
     {
         const u32 used = chip.firmware->asked.bands[radio.band].path.rx_path;
@@ -895,8 +897,8 @@ struct DataPath::Impl {
         u8 header[HEADER_BYTES];
         std::fill_n(header, sizeof header, NOISE);
         std::copy_n(frame.begin(), 2, header);
-        // The host gets the transmitter's address only for a frame with four addresses. In other frames, the
-        // transmitter is the source of the 802.3 frame, or the access point.
+        // The driver gets the transmitter's address only for a frame with four addresses. The transmitter of any other
+        // frame is the source of the 802.3 frame, or the access point.
         if (to_ds && from_ds)
             std::copy_n(frame.begin() + 10, 6, header + 2);
         std::copy_n(frame.begin() + 22, 2, header + 8);

@@ -40,11 +40,11 @@ struct Sent {
     u8 station; // WTBL entry of the receiver; 255: unknown
     u8 band;
     u8 queue;   // 4 * WMM set + access category (BK 0, BE 1, VI 2, VO 3). From 16 on: queues without an access category
-    u8 own_mac; // own-MAC in the TX descriptor
-    u8 bss;     // BSS in the TXP, the record behind the TX descriptor
+    u8 own_mac; // index of the sender's address in State::own_macs, from the TX descriptor
+    u8 bss;     // index in State::bsses, from the TXP, the record behind the TX descriptor
     bool ethernet; // true: an 802.3 frame, for which the chip builds the 802.11 header
     bool management;
-    bool clear; // true: the TXP forbids the encryption of the frame. Only applies to 802.3 frames
+    bool clear; // true: the host forbids the encryption of the frame. Only applies to 802.3 frames
     bool no_ack, group;
     bool more;   // true: further frames are buffered for the receiver
     u8 fragment; // position of a fragment in its frame: 0 not fragmented, 1 first, 2 middle, 3 last
@@ -66,7 +66,8 @@ class DataPath {
     ~DataPath();
 
     // --- functions that the DMA engine calls -------------------------------------------------------------
-    // Accepts a packet from TX ring 0 or 1: a TX descriptor, a TXP and the first bytes of the frame.
+    // Accepts a packet from TX ring 0 or 1: the TX descriptor, a record with the frame's token and bus address (TXP),
+    // and the first bytes of the frame.
     void receiveFromHost(Down ring, std::span<const u8> packet);
     // call it when frames that had to wait may leave, for example because a transmit gate has opened
     void scheduleSending();
@@ -94,9 +95,9 @@ class DataPath {
     // frames of known stations also stay in 802.11 form: null data, later fragments, EAPOL, WAPI and TDLS frames,
     // frames with a wrong key or cipher, and frames of a station without header translation.
     //
-    // What the hardware does not guarantee varies from frame to frame: padding and optional groups of the RX
-    // descriptor, the RSSI of unused receive chains, the WTBL index of a sender with two entries, and the own-MAC index
-    // before the host has sent the BSS record.
+    // Some values vary at random, so that the driver can't rely on them: padding and optional groups of the RX
+    // descriptor, the RSSI of unused receive chains, the WTBL index of a sender with two entries, and the index of the
+    // receiving interface before the host has sent the BSS record.
     void receiveFromAir(u32 n, std::span<const u8> frame, const Radio & = {});
     // Passes an 802.3 frame to the host like the data frame of a station, without any check of the sender.
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});
@@ -125,7 +126,7 @@ class DataPath {
     Up token_ring = Up::Rx0;
     bool hold_tokens = false; // true: the chip keeps the tokens. After a change to false, call scheduleSending()
     u32 air_us = 20;          // µs from the arrival of a frame in the chip until it is transmitted
-    // limit for the frames that are transmitted together, every air_us. A low limit simulates a slow channel
+    // largest number of frames that the chip transmits at once, every air_us. A low number simulates a slow channel
     u32 max_frames_at_once = ~0u;
 
   private:

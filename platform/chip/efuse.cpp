@@ -8,7 +8,7 @@ namespace {
 constexpr u32 STATUS = 0x81070000, CONTROL = 0x81070008, DATA = 0x81070030;
 constexpr u32 START = 1u << 30, VALID = 1u << 29, NO_BLOCK = 0x3F;
 constexpr u32 MAP = 0x3C0, BLOCKS = 60;
-constexpr u8 USED = 0x80; // flag in a map entry, next to the number of the logical block
+constexpr u8 USED = 0x80; // highest bit of a used map entry. The other bits are the number of the logical block
 
 constexpr u32 SERIAL = 0x0004;
 constexpr u32 OTHER = 0, WRITE = 1, READ = 2; // operations of the serial EEPROM

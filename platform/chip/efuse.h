@@ -24,7 +24,7 @@ class Efuse {
     std::array<u16, 256> serial; // words of the serial EEPROM. Blank words are 0xFFFF
 
   private:
-    u32 findPhysicalBlock(u32 address) const; // returns the number of the physical block, or 0x3F
+    u32 findPhysicalBlock(u32 address) const; // returns 0x3F if no physical block contains this address
     void runControllerRead();
     u32 readEepromRegister(u32 stored) const;
     u32 writeEepromRegister(u32 stored, u32 written);

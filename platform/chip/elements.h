@@ -1,5 +1,5 @@
-// Parser for the lists of tagged elements that four firmware commands contain: those for own-MACs, BSSs, stations and
-// the station table.
+// Parser for the lists of tagged elements that four firmware commands contain: those for the chip's own MAC addresses,
+// for BSSs, for stations and for the station table.
 #pragma once
 
 #include "platform/chip/bytes.h"

@@ -21,8 +21,8 @@ constexpr u8 TX_FREE = 6; // type of a buffer that returns tokens to the host
 constexpr u32 PACKET_LIMIT = 0x8000; // longest packet that fits into the chip's packet memory
 constexpr u32 BURST = 32;            // limit of descriptors that the chip reads from a TX ring without a pause
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
-// The chip sometimes raises an interrupt without work: after every DONE_PER_EMPTY_INTERRUPT finished descriptors, with
-// this delay.
+// After every DONE_PER_EMPTY_INTERRUPT finished descriptors, the chip raises one interrupt that has no work behind it,
+// EMPTY_INTERRUPT_DELAY_US after the real one.
 constexpr u32 DONE_PER_EMPTY_INTERRUPT = 1021, EMPTY_INTERRUPT_DELAY_US = 100;
 
 // A DMA descriptor in the host's memory: four little-endian words.
@@ -117,7 +117,8 @@ void HostDma::dropWaitingBuffers()
         ring.waiting.clear();
 }
 
-// Drops events with returned tokens that still wait for an RX slot. The host uses the same token numbers again.
+// Drops events that return tokens and still wait for an RX slot. The host will use the same token numbers for new
+// frames, and would free the new frames too early.
 void HostDma::dropTokenEvents()
 {
     for (RxRing &ring : up)

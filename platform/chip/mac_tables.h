@@ -38,7 +38,7 @@ struct MacTables {
     // Returns the transmit rate for a station in the format of word 6 of a TX descriptor: the first rate in the
     // station's entry, with at most the band's current width.
     u32 stationRateWord(u32 entry);
-    u32 rateWidthOfBand(u32 band) const; // returns the band's width as rates code it: 80 + 80 MHz count as 160 MHz
+    u32 rateWidthOfBand(u32 band) const; // returns 0 to 3 for 20, 40, 80 and 160 MHz. 80 + 80 MHz count as 160 MHz
     u64 advancePacketNumber(u32 entry);  // returns the packet number for the next frame
     // sets the packet number to 0. Call it when the station gets a new key, except for a WEP key
     void resetPacketNumber(u32 entry);

@@ -1,5 +1,5 @@
 // Firmware commands that belong to no other topic: logs, LEDs, statistics, airtime, early drop, multicast and queries
-// to the CR4.
+// to the CR4, the chip's second processor.
 #include "platform/chip/mac_tables.h"
 #include "platform/chip/operations.h"
 
@@ -121,7 +121,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x36, .length = {20}, .run = handleAirtimeCommand},
     {.ext = 0x37, .length = {288}, .run = handleAirtimeCommand},
     {.ext = 0x38, .length = {40}, .run = handleAirtimeCommand},
-    {.ext = 0x41, .length = {8}}, // general tests: detection and power saving
+    {.ext = 0x41, .length = {8}}, // self-tests of the firmware: error detection and power save
     {.ext = 0x4A, .length = {68}, .run = handleAirtimeCommand},
     {.ext = 0x4B, .length = {100}, .run = handleAirtimeCommand},
     {.ext = 0x4C, .length = {2}},

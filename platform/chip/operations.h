@@ -29,7 +29,7 @@ struct Operation {
     Reply (*run)(Firmware &, const Command &) = nullptr; // null: the firmware only stores the payload in Firmware::last
     Cores cores = Cores::N9;
     u8 cid = kExtended;
-    bool echoes = false; // true: the N9 appends the command's payload to the response
+    bool echoes = false; // true: the chip's processor N9 appends the command's payload to the response
 };
 
 extern const std::span<const Operation> kRecords, kStationTable, kRadio, kRegisters, kCalibration, kBeamforming,

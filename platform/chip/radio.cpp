@@ -167,9 +167,9 @@ Reply setBandMacEnabled(Firmware &fw, const Command &command)
 
 // --- assignment of resources to bands --------------------------------------------------------------------
 
-// There are 32 repeater clients, with the own-MACs from 32 on. In the command that assigns resources to bands, their
-// type is kRepeaterClientType. The address table has two entries for each client: its own address, and then the address
-// of its root access point.
+// There are 32 repeater clients. Their addresses are in State::own_macs, from index 32 on. In the command that assigns
+// resources to bands, their type is kRepeaterClientType. Asked::repeated has two entries for each client: its own
+// address, and then the address of its root access point.
 constexpr u8 kRepeaterClients = 32, kRepeaterClientType = 4;
 
 void updateRepeaterAddress(Firmware &fw, u8 proxy)
@@ -355,7 +355,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x47, .length = {8}, .run = setHeaderTranslation},
     {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = setRepeaterAddresses},
     {.ext = 0x49, .length = {528}, .run = updateBeacon},
-    {.ext = 0x4D, .length = {4}}, // notice: the second receive path leaves the band's channel or returns
+    {.ext = 0x4D, .length = {4}}, // notice: a background scan or an off-channel CAC begins or ends
     {.ext = 0x4E, .length = {76}, .run = setAntennaPath},
     {.ext = 0x70, .length = {4}}, // energy detection (EDCCA)
     {.ext = 0x73, .length = {4}}, // power saving of an access point without stations

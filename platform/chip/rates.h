@@ -7,10 +7,10 @@
 
 namespace chip {
 
-// Selects rates that the station supports. announced: element 1 of the station's record.
+// Selects rates that the station supports. announced: element 1 of command 0x25, with the station's capabilities.
 void chooseStationRates(MacTables &, u32 station, View announced);
-// Applies element 3 of a station's record: either a rate that the host fixes, or a new operating mode or SM power save
-// mode of the station. Such a mode is also stored in "announced".
+// Changes a station's rates. change: element 3 of command 0x25, with a fixed rate, or with the station's new operating
+// mode or SM power save mode. Such a mode is also stored in "announced".
 void updateRate(MacTables &, u32 station, View change, Block &announced);
 
 // Returns the rate for group frames in the format of word 6 of a TX descriptor. word: the rate as the host sets it for

@@ -1,5 +1,5 @@
-// Firmware commands for the records of own-MACs, BSSs and stations. A command that contradicts existing records is
-// refused.
+// Firmware commands for the records of the chip's own MAC addresses (own-MACs), of BSSs and of stations. A command that
+// contradicts existing records is refused.
 #include "platform/chip/elements.h"
 #include "platform/chip/operations.h"
 #include "platform/chip/rates.h"
@@ -12,11 +12,10 @@ namespace {
 
 constexpr std::size_t kHeader = 8; // length of each command's header, before its elements
 
-// Values in a station's record: kNewStation is a flag of the basic element, kHtRates and kVhtRates are flags of the
-// rate modes, and kVht is the mode of the highest rate.
-constexpr u8 kNewStation = 2;
-constexpr u8 kHtRates = 4, kVhtRates = 8;
-constexpr u8 kVht = 4;
+// Values in the command that updates a station's record (0x25).
+constexpr u8 kNewStation = 2;             // flag: the record is for a new station
+constexpr u8 kHtRates = 4, kVhtRates = 8; // flags: the station has HT rates or VHT rates
+constexpr u8 kVht = 4;                    // PHY mode: the station's highest rate is a VHT rate
 
 constexpr bool isStreamCount(u8 number) { return number >= 1 && number <= 4; }
 

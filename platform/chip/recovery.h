@@ -26,7 +26,7 @@ class Recovery {
 
     Chip &chip;
     Event event = None;
-    u32 number = 0; // number of recoveries so far. The delayed steps of earlier recoveries are ignored
+    u32 number = 0; // number of the current recovery. Delayed steps with an older number are ignored
 };
 
 } // namespace chip

@@ -27,7 +27,7 @@ Reply countFreeBlocks(Firmware &fw, const Command &)
     return own(unsetBytes(8).word(4, fw.chip.efuse->countFreeBlocks()));
 }
 
-// Reads or writes an RF register. An RF register has no address: the command selects the register by RF part and
+// Reads or writes an RF register. An RF register has no address: the command selects the register by RF path and
 // offset.
 Reply accessRfRegister(Firmware &fw, const Command &command)
 {
@@ -37,8 +37,8 @@ Reply accessRfRegister(Firmware &fw, const Command &command)
     return own(Block(command.payload).word(8, value));
 }
 
-// Reads or writes a list of registers. Each entry has kind, address and value. Kind 0 is a register of the MAC. Kind 1
-// is an RF register, whose RF part is in the bits of "kind" from 8 on.
+// Reads or writes a list of registers. Each entry has three words: kind, address and value. kind: 0 for a register of
+// the MAC, 1 | RF path << 8 for an RF register.
 Reply accessRegisters(Firmware &fw, const Command &command)
 {
     Block answer = unsetBytes(20);

@@ -42,7 +42,8 @@ class Rom {
     std::vector<Section> sections;
     bool semaphore_taken = false, patched = false;
     bool n9_runs = false, cr4_runs = false;
-    // bit 3 of Section::mode in the N9's first section. The CR4's section must have the same bit
+    // 8 if the firmware of the processor N9 is protected, else 0. This is bit 3 of Section::mode. The firmware of the
+    // processor CR4 must have the same bit
     u32 n9_protection = 0;
 };
 

@@ -89,7 +89,7 @@ enum class Kind : u8 { Free, Fragment, PacketData, Coherent };
 struct Block {
     u8 *start;
     u32 size;   // bytes, as requested
-    u32 usable; // bytes for data: "size", or PACKET_TRAILER less while the fragment is a packet
+    u32 usable; // bytes for data: "size", but less while packet_wrap() uses the end of the block for a trailer
     u32 users;
     Kind kind;
     bool wrapped; // true while a packet owns this fragment

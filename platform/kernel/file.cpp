@@ -1,6 +1,6 @@
 // The board's file system is one folder of the host machine, and no access leaves this folder: resolve_path() checks
-// each step of a path before the host machine follows it. A link with an absolute target starts again at the board's
-// root, as on the board.
+// each step of a path before the host machine follows it. A symbolic link with an absolute target starts again at the
+// board's root, as on the board.
 #include "platform/kernel/file.h"
 #include "platform/kernel/internal.h"
 
@@ -64,7 +64,7 @@ void prepend_path_steps(std::deque<std::string> &steps, std::string_view path)
     steps.insert(steps.begin(), more.begin(), more.end());
 }
 
-// Resolves a path of the board. "host" becomes the path on the host machine, without links. Returns 0 or -T_...
+// Resolves a path of the board. "host" becomes the path on the host machine, without symbolic links. Returns 0 or -T_*.
 int resolve_path(std::string_view path, bool follow_last, std::string &host)
 {
     if (state.root.empty())
@@ -79,7 +79,7 @@ int resolve_path(std::string_view path, bool follow_last, std::string &host)
     for (int links = 0; !steps.empty();) {
         const std::string step = std::move(steps.front());
         steps.pop_front();
-        if (step == "..") { // comes from the target of a link: ".." in the path itself was refused above
+        if (step == "..") { // comes from the target of a symbolic link: ".." in the path itself was refused above
             if (host.size() == state.root.size())
                 return -T_EACCES;
             host.erase(host.rfind('/'));
@@ -112,7 +112,7 @@ int host_open_flags(u32 flags)
     return host;
 }
 
-// Stores what the flash contains of a file that is about to be opened for writing, for lose_unsynced_writes().
+// Before a file is opened for writing, stores what the flash contains of it. lose_unsynced_writes() restores this.
 // is_synced: the writes will reach the flash at once, so the old content is no longer needed.
 void note_flash_content(const std::string &host, bool is_synced)
 {

@@ -23,34 +23,33 @@ extern const Part file_part;   // file.cpp: open files, firmware images
 extern const Part log_part;    // log.cpp: has no objects that a module must free
 extern const Part user_part;   // user.cpp: has no objects that a module must free
 
-// sched: called before a memory block, a coherent block or the private data of a network device is freed. Panics if the
-// memory still contains a pending timer, a queued tasklet, a held lock, or an object that a thread waits for.
+// Called before a memory block, a coherent block or the private data of a network device is freed. Panics if the memory
+// still contains a pending timer, a queued tasklet, a held lock, or an object that a thread waits for.
 void check_freed_memory(const void *start, std::size_t size);
 
-// sched: sleeps for "us" microseconds of virtual time. Everything that falls due in this time happens.
+// Sleeps for "us" microseconds of virtual time. Everything that falls due in this time happens.
 void run_for(u64 us);
 
-// pci: pci_plug() inserts a card into a free slot and returns the slot's number. pci_probe_slot() offers the card to
-// the registered drivers. pci_unplug() calls the driver's remove() and takes the card out.
+// pci_plug() inserts a card into a free slot and returns the slot's number. pci_probe_slot() offers the card to the
+// registered drivers. pci_unplug() calls the driver's remove() and takes the card out.
 void pci_probe_slot(int slot);
 int pci_plug(Card &);
 void pci_unplug(int slot);
 
-// netdev: run_netdev_softirq() delivers the packets that netif_rx() has queued. It also transmits the waiting packets
-// after a device's queue was woken or its carrier has come back.
+// run_netdev_softirq() delivers the packets that netif_rx() has queued. It also transmits the waiting packets after a
+// device's queue was woken or its carrier has come back.
 void run_netdev_softirq();
 bool netdev_softirq_pending();
 // Frees the packets that wait for the stack, and the devices that Kernel::addDevice() has created.
 void free_stack_packets_and_devices();
 
-// wireless: handles an ioctl for a device. The caller holds the network lock. "iwreq" is the kernel's copy of the
-// request.
+// Handles an ioctl for a device. The caller holds the network lock. "iwreq" is the kernel's copy of the request.
 int device_ioctl(NetDevice *, int command, iwreq &);
 
 // Returns a code address as "function+0x12", for %pS and for reports.
 std::string format_symbol(const void *address);
 
-// world: counts one use of a service. True: this use has to fail, because a test has requested it in Faults.
+// Counts one use of a service. True: this use has to fail, because a test has requested it in Faults.
 bool should_fail(u64 Faults::*n_th, u64 Faults::*counter = nullptr);
 
 } // namespace kern::detail

@@ -1,5 +1,5 @@
-// Network devices and the network stack's side of them, the driver's module, wireless events, and access to the memory
-// of user processes.
+// Network devices, packets for the network stack, kernel modules, wireless events, and access to the memory of user
+// processes.
 #pragma once
 
 #include "platform/kernel/packet.h"

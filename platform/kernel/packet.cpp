@@ -308,7 +308,7 @@ Packet *packet_clone(Packet *packet)
     return &clone;
 }
 
-// Copies the "len" bytes from "data" on. They must be contiguous there, even if data_len is above 0.
+// Copies the "len" bytes from "data" on. The packet must have no bytes outside its linear part (data_len).
 Packet *packet_copy(const Packet *packet, u32 headroom, u32 tailroom)
 {
     const Origin origin = called_from();

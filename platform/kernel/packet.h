@@ -10,7 +10,7 @@
 namespace kern {
 
 struct NetDevice;
-struct PacketData; // trailer behind "end"; counts the packets that share the bytes
+struct PacketData; // trailer behind a packet's buffer; counts the packets that share the buffer
 
 struct Packet {
     Packet *next, *prev; // links for the queue that contains the packet

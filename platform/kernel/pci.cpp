@@ -41,7 +41,7 @@ struct Slot final : Bus {
     std::string name;
     Card *card = nullptr;
     const PciDriver *driver = nullptr;
-    u32 bound = 0; // number of this binding. pci_unregister_driver() removes the cards in reverse order
+    u32 bound = 0; // position in the order of all bindings. pci_unregister_driver() begins with the card bound last
     u32 enabled = 0;
     u32 command = 0;
     std::string region_owner; // text given to pci_request_regions(); empty: the regions are not claimed

@@ -7,7 +7,7 @@
 
 namespace kern {
 
-// The part of a device that request_firmware() receives.
+// Names the device for which a driver calls request_firmware(). Each PciDev contains one.
 struct Device {
     const char *name; // PCI address, such as "0000:01:00.0"
 };
@@ -70,13 +70,13 @@ struct Firmware {
     const u8 *data;
     std::size_t size;
 };
-// May sleep. Returns 0 or -T_... After an error, the Firmware pointer is null.
+// May sleep. Returns 0 or an error number (-T_*). After an error, the Firmware pointer is null.
 int request_firmware(const Firmware **, const char *name, Device *);
 void release_firmware(const Firmware *);
 
 // --- between slot and card ------------------------------------------------------------------------------
 
-// The slot, as its card uses it: access to memory, and the interrupt line.
+// The functions of a slot that its card calls: access to memory by DMA, and the interrupt line.
 class Bus {
   public:
     virtual ~Bus() = default;
@@ -87,8 +87,8 @@ class Bus {
     virtual void interrupt(bool raised) = 0; // sets the level of the interrupt line
 };
 
-// The card, as its slot uses it. A register access changes only registers. Everything that the card does in response
-// comes later, from an Event (sched.h).
+// The functions of a simulated card that its slot calls. A register access changes only registers. Everything that the
+// card does in response comes later, from an Event (sched.h).
 class Card {
   public:
     virtual ~Card() = default;

@@ -73,7 +73,7 @@ void Kernel::seedRandom(u64 seed)
             word = machine();
     }
     strong = make_random_stream(key, 0);
-    // A separate stream: a call of prandom_u32() does not change the keys that the driver draws in a repeated run.
+    // prandom_u32() has its own stream: its calls do not change the keys that the driver gets with the same seed.
     plain = make_random_stream(key, 1);
 }
 

@@ -29,8 +29,8 @@ void udelay(u32 us); // busy wait: the chip, enabled interrupts and softirqs run
 void msleep(u32 ms); // sleeps until a tick, as Linux does, and so up to 20 ms longer than "ms"
 
 // Advances the clock by the duration of a register access, and runs the events that are due. Their interrupts are
-// served later or, with Options::shuffle, sometimes before this function returns. pci.cpp calls this function before
-// the card's own read or write, never inside it.
+// served later or, with Options::shuffle, sometimes before this function returns. For each register access, pci.cpp
+// calls first this function, and then Card::read() or Card::write().
 void advance_time_ns(u32 ns);
 
 // --- events outside the CPU: chip, air, tests ----------------------------------------------------------
@@ -80,7 +80,7 @@ bool rtnl_held(); // true: the calling thread holds the lock
 
 // --- interrupt lines ----------------------------------------------------------------------------------
 using IrqHandler = int (*)(int line, void *cookie);
-int request_irq(int line, IrqHandler, bool shared, const char *name, void *cookie); // returns 0 or -T_...
+int request_irq(int line, IrqHandler, bool shared, const char *name, void *cookie); // returns 0, -T_EINVAL or -T_EBUSY
 void free_irq(int line, void *cookie); // cookie: as in request_irq(). No handler of this request runs after the call
 void synchronize_irq(int line);
 

@@ -114,9 +114,9 @@ inline void allow_random_interrupt()
 }
 u32 random_below(u32 below); // returns a random number from 0 to below - 1; the seed is Options::seed
 
-// advance_to_next_event() advances the clock to the next event or, if softirqs are left that may run now, by PASS_NS,
-// but never beyond "until_ns". Then it serves interrupts and softirqs. advance_clock_and_run_events() advances the
-// clock to "until_ns" and runs all events up to then, but serves no interrupts.
+// advance_to_next_event() advances the clock to the next event, or only by PASS_NS if pending softirqs may run now. It
+// stops at "until_ns" at the latest. Then it serves interrupts and softirqs. advance_clock_and_run_events() advances
+// the clock to "until_ns" and runs all events up to then, but serves no interrupts.
 void advance_to_next_event(u64 until_ns);
 void advance_clock_and_run_events(u64 until_ns);
 void schedule_event_at(Event &, u64 at_us);

@@ -99,7 +99,7 @@ static void run_irq_handlers(int number)
             std::exchange(cpu.activity, {"interrupt handler", reinterpret_cast<const void *>(handler.function)});
         const u32 busy = cpu.busy, held = cpu.held_count;
         handler.function(number, handler.cookie);
-        // The handler may have enabled interrupts, so their state is not checked.
+        // A handler may leave interrupts enabled, so cpu.irq_off is only compared with itself.
         check_locks_and_irqs_restored(busy, held, cpu.irq_off);
         cpu.activity = below;
     }

@@ -17,7 +17,7 @@ constexpr u32 SETTLE_TURNS = 100;
 
 static std::vector<Thread *> threads; // the first entry is the thread of the user process
 static std::deque<Thread *> ready;
-static u64 next_hang_check_us; // time of the next check for threads that hang although events keep the clock running
+static u64 next_hang_check_us; // time of the next check for threads that have waited for more than HUNG_US
 
 const std::vector<Thread *> &detail::all_threads() { return threads; }
 

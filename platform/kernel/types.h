@@ -20,8 +20,8 @@ u64 div64_u64(u64 dividend, u64 divisor);
 u32 hweight32(u32); // returns the number of bits that are set
 } // namespace kern
 
-// The target's error numbers. The plain names, such as EPERM, are macros of the host machine, which has other values
-// for some of them.
+// Error numbers of the target platform, the router board. The plain names, such as EPERM, are macros of the host
+// machine, which has other values for some of them.
 constexpr int T_EPERM = 1;
 constexpr int T_ENOENT = 2;
 constexpr int T_EINTR = 4;
@@ -44,7 +44,7 @@ constexpr int T_EOPNOTSUPP = 122;
 constexpr int T_ENETDOWN = 127;
 constexpr int T_ENOTCONN = 134;
 
-// Open flags of the target.
+// Flags of file_open(), with the values of the target platform, the router board.
 constexpr u32 T_O_RDONLY = 0x0;
 constexpr u32 T_O_WRONLY = 0x1;
 constexpr u32 T_O_RDWR = 0x2;

@@ -50,7 +50,7 @@ struct WirelessEvent {
 // none). A bool makes every use of its service fail while it is true.
 struct Faults {
     u64 allocation = 0, mapping = 0, file_read = 0, file_write = 0, thread = 0;
-    u64 consecutive_failures = 1; // number of uses that fail in a row, beginning with the n-th
+    u64 consecutive_failures = 1; // number of uses that fail in a row: with 3, the n-th use and the next two fail
     bool file_close = false, dma_mask = false, module_reference = false, register_netdev = false, irq = false;
     // Numbers of allocations and mappings since a test has last cleared these fields. A sweep reads them to find out
     // how many allocations and mappings it can let fail.
@@ -77,7 +77,7 @@ class Kernel {
     // The caller of the functions below acts as a user process. This process has administrator rights, except inside
     // runAsUser(false, ...).
     void runAsUser(bool administrator, const std::function<void()> &);
-    int ifUp(const std::string &device); // returns 0 or -T_...
+    int ifUp(const std::string &device); // returns 0 or an error number (-T_*)
     int ifDown(const std::string &device);
     // Sends a socket ioctl to a device. wireless.cpp chooses the function of the driver that handles the command.
     int ioctl(const std::string &device, int command, iwreq &);
