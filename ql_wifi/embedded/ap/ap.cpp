@@ -159,17 +159,16 @@ static void enable_greenap_if_possible(VSMP_ADAPTER *pAd)
         greenap_check_peer_connection_status(pAd, 1, FALSE, pAd->GreenAp.greenap_allow);
 }
 
-// Called when the firmware has refused a new channel or width. If the radio is still on a channel with radar
-// detection, silences the 5 GHz band, and restarts it in the next second. No CAC is valid on this channel any more:
-// radar has closed the channel, the CAC was still running, or the detectors stopped with the band. RD_SILENCE_MODE also
-// keeps the keys of disconnected stations in the chip, which may still hold frames for them.
+// Called when the firmware has refused a new channel or width. If the radio is still on a channel with radar detection,
+// silences the 5 GHz band, and restarts it in the next second: the band may not send on this channel without a new CAC.
+// RD_SILENCE_MODE also keeps the keys of disconnected stations in the chip, which may still hold frames for them.
 static void silence_5g_on_radar_channel(VSMP_ADAPTER *pAd)
 {
     if (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || !is_5g_radio_on_radar_channel(pAd))
         return;
     pAd->DfsParameter.RestartWanted = TRUE;
     pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
-    pAd->Dot11_H.RDCount = 0; // otherwise the silence would end after the time of a CAC
+    pAd->Dot11_H.RDCount = 0; // seconds of silence. Each refused restart resets the count, so the silence continues
     DfsCacNormalStart(pAd);   // also stops the beacons
 }
 
@@ -223,7 +222,7 @@ void APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     update_wps_availability(pAd, mbss);
     ensure_valid_edca(pAd, wdev);
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    run_coex_scan_if_enabled(pAd, wdev); // the scan leaves the radio on another channel
+    run_coex_scan_if_enabled(pAd, wdev); // leaves the radio on another channel until set_up_radio_and_dfs()
     disable_rdg_and_update_tx_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
@@ -291,7 +290,7 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     ApUpdateCapabilityAndErpIe(pAd, mbss);
     APUpdateOperationMode(pAd, &mbss->wdev);
     set_media_up_and_ps_lifetime(pAd);
-    // These counters are not reset when a single band restarts, since the other band uses them, too.
+    // Both bands use these counters. So only the start of the card resets them, and not the restart of a single band.
     pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0;
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     APStartRekeyTimer(pAd, &mbss->wdev);
@@ -311,8 +310,8 @@ bool is_band_unavailable(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return silenced || HcIsRadioOff(pAd, &wdev);
 }
 
-// Clears DfsStopWifi when an interface starts on 5 GHz. The flag means that radar has closed all channels, but the
-// interface has found a usable one. If the flag stayed set, the next restart could leave the band off.
+// Clears DfsStopWifi (radar has closed all channels) when an interface starts on 5 GHz: its channel is usable. If the
+// flag stayed set, the next restart could leave the band off.
 static void clear_dfs_stop_wifi_if_5g(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     if (is_5g_channel(wdev.channel))
@@ -337,8 +336,8 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-// Cancels the requested restart if the 5 GHz radio is on its channel after all: the firmware may refuse the channel for
-// one BSS, and accept it for the next. After radar, the restart is still needed.
+// Cancels the requested restart of the 5 GHz band if its radio is tuned after all. The firmware may have refused the
+// channel when one BSS started, and accepted it for the next BSS. After radar, the restart is still needed.
 static void withdraw_restart_if_5g_is_tuned(VSMP_ADAPTER *pAd)
 {
     if (is_5g_radio_tuned(pAd) && !DfsIsClass2DeauthDisable(pAd))

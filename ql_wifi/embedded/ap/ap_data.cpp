@@ -287,8 +287,8 @@ void APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     const WDEV *wdev = pTxBlk->wdev;
     if (!wdev || is_tx_paused_by_csa_or_cac(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
         return drop_tx_packets(pAd, pTxBlk);
-    // PKT_KIND_VLAN makes the chip remove the VLAN tag. Only fragmented frames of a BSS without VLAN_Tag keep this
-    // mark. All other frames are sent with their tag, as in the fast path.
+    // Clears PKT_KIND_VLAN, which would make the chip remove the VLAN tag: frames keep their tag, as in the fast path.
+    // Only fragmented frames of a BSS with VLAN_Tag=0 lose their tag.
     PacketControlBlock &marks = packet_control_block(pTxBlk->cur_pkt);
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (marks.fragments < 2 || !bss || bss->VLAN_Tag)

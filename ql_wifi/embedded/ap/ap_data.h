@@ -17,10 +17,10 @@ bool ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
 bool APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);
 void APHardTransmit(VSMP_ADAPTER *, TX_BLK *); // sends or frees the packets
 
-// Stores the packet's protocol in its control block, and returns its priority and transmit queue in the last two
+// Stores the packet's protocol in its PacketControlBlock, and returns its priority and transmit queue in the last two
 // arguments. False: the packet must be dropped.
 bool VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
-// Fills the block with the data of its packet cur_pkt. False: cur_pkt is null.
+// Sets buffer, length, interface and flags of the TX_BLK from its packet cur_pkt. False: cur_pkt is null.
 bool VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 // --- receive path (ap_receive.cpp) ----------------------------------------------------------------------------------

@@ -25,8 +25,8 @@
 #include "ql_wifi/txbf/mura.h"
 
 // --- bands and their channels ---------------------------------------------------------------------------------------
-// Returns the PhyMode of the first BSS that has a mode of "with" (0: any) and no mode of "without". 0: there is no such
-// BSS.
+// Returns the PhyMode of the first BSS that has at least one of the modes "with", and none of the modes "without". If
+// "with" is 0, only the second condition counts. Returns 0 if no BSS fits.
 static u8 first_bss_phy_mode(VSMP_ADAPTER *pAd, u8 with, u8 without)
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
@@ -63,7 +63,7 @@ static void select_and_set_auto_channels(VSMP_ADAPTER *pAd)
     for (const MBSS_ENTRY &mbss : bss_list(pAd)) {
         if (!(pAd->ApCfg.AutoChannelMask >> (&mbss - pAd->ApCfg.MBSSID) & 1))
             continue;
-        // A BSS with modes of both bands selects a channel on only one of them.
+        // A BSS with modes of both bands selects the 2.4 GHz channel or, if that is done already, the 5 GHz channel.
         for (u8 is_5g = FALSE; is_5g <= TRUE; is_5g++) {
             if (done[is_5g] || !(mbss.wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G)))
                 continue;

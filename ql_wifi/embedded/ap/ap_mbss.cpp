@@ -105,7 +105,7 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
         return;
-    for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // includes devices of BSSs that the present profile lacks
+    for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // not BssidNum: an earlier profile may have had more BSSs
         WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
         if (wdev->if_dev)
             remove_additional_net_device(pAd, wdev); // closes the device first if it is up

@@ -11,8 +11,8 @@ void MBSS_Remove(VSMP_ADAPTER *);
 // Starts a BSS whose device was opened while the card was already running. When the first device opens the card,
 // vsmp_ap_init() starts the main BSS instead.
 void open_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
-// Starts a BSS again in a restart. Unlike open_bss_on_running_card(), keeps the IGMP snooping state that a command has
-// set.
+// Starts a BSS again after restart_bss() has stopped it. Unlike open_bss_on_running_card(), keeps the IGMP snooping
+// state that a command has set.
 void start_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
 
 // These functions return STATUS_INVALID if the device has no BSS.

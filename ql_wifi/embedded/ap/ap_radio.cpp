@@ -184,7 +184,7 @@ void ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 {
     const u8 channel = HcGetChannelByRf(pAd, rf);
-    // A channel that the region lacks is skipped: the band soon leaves it.
+    // Skips a channel that the region does not allow: VSMPSetPhyMode() replaces it when a BSS starts.
     if (HcIsRfSupport(pAd, rf) && find_channel_entry(pAd, channel))
         update_ht_bw_and_secondary_channels(pAd, rf, channel);
 }

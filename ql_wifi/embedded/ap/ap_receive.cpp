@@ -65,8 +65,9 @@ bool forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pk
     if (bss_of(wdev)->NoForwarding)
         return false;
     forward_frame_copy(pAd, wdev, pkt, to->wcid);
-    // True: the bridge also forwards the frame to the neighbouring access point. A station that still sends to us has
-    // not moved: another device has used its address. SilentSeconds is updated once a second, OneSecRxBytes at once.
+    // True: the bridge also forwards the frame, because the station seems to have moved to a neighbouring access point.
+    // A station that still sends to us has not moved: another device has used its address. SilentSeconds is updated
+    // only once a second, so OneSecRxBytes is checked, too.
     return to->IsBehindNeighbourAp && to->SilentSeconds && !to->OneSecRxBytes;
 }
 

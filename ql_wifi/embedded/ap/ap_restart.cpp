@@ -68,8 +68,8 @@ bool restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (is_band_off_or_switching(pAd, wdev))
         return true;
-    // This call is not part of APStopByRf(), which also runs after radar: the radio must not return to a channel that
-    // radar has closed.
+    // Returns the radio to its operating channel if a scan has left it on another one. APStopByRf() does not do this
+    // itself: it also runs after radar, when the operating channel is closed.
     end_scan_and_tune_back(pAd, wdev);
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);

@@ -8,10 +8,10 @@
 
 struct VSMP_ADAPTER;
 
-// Routes frames to a BSS, and frames for which the functions below are not responsible, such as broadcast probe
-// requests.
+// Selects the state machine for frames that are addressed to a BSS. Also selects it for frames that the functions below
+// refuse, such as broadcast probe requests.
 bool APMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
-// Routes beacons and probe responses that are not addressed to one of our BSSs.
+// Selects the state machine for beacons and probe responses that are not addressed to one of our BSSs.
 bool preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
-// Routes frames to a client link, and frames from its root access point.
+// Selects the state machine for frames that are addressed to a client link, or sent by its root access point.
 bool ApCliMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);

@@ -371,7 +371,7 @@ static void end_channel_selection_scan(VSMP_ADAPTER *pAd)
 }
 
 // Selects the best channel, and switches the band unless a client link needs the present channel. The radio returns to
-// its operating channel first: the selection may change vht_cent_ch2 to a segment that has had no CAC.
+// its operating channel first, because SelectBestChannel() may change vht_cent_ch2 to a segment that has had no CAC.
 static void finish_channel_selection(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -384,6 +384,7 @@ static void finish_channel_selection(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_OFF, "%s : Current channel = %d , selected new channel = %d\n", "AutoChSelScanNextChannel",
         wdev->channel, channel);
     const bool moves = channel != wdev->channel && !must_keep_link_channel(pAd, HcGetBandByWdev(wdev));
+    // A band that stays on its channel also keeps its second segment of 80+80 MHz.
     if (!moves)
         centre2 = before;
     ctrl.NextChannel = moves ? channel : u8(0);

@@ -155,8 +155,8 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
     const u8 channel = wdev->channel, side = wlan_operate_get_ext_cha(wdev);
     const WDEV *running = pAd->CoexScanChannel == channel ? find_40mhz_bss_on_channel(pAd, wdev) : nullptr;
     if (running) {
-        // Uses the width of the running BSS: this width is newer than the result of the last scan, and a new scan would
-        // interrupt that BSS. Both BSSs return to 40 MHz together.
+        // The new BSS takes the present width of the running BSS. This width is newer than the result of the last scan,
+        // and a new scan would interrupt the running BSS. From 20 MHz, both BSSs return to 40 MHz together.
         if (wlan_operate_get_ht_bw(running) == HT_BW_20M)
             narrow_bss_to_20mhz(pAd, wdev);
         return;

@@ -7,9 +7,9 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Scans for up to 3.3 s. Falls back to 20 MHz if 40 MHz would disturb other networks, and more than BssCoexApCntThr
-// access points were found. Uses the result of the last scan again for 5 s. Does not scan while another BSS configured
-// for 40 MHz is up on the channel of the last scan, but uses the present width of this BSS. May sleep.
+// Falls back to 20 MHz if 40 MHz would disturb other networks, and more than BssCoexApCntThr access points were found.
+// Scans for up to 3.3 s, unless the last scan is less than 5 s old. If another BSS configured for 40 MHz is already up
+// on the scanned channel, takes the present width of that BSS, and does not scan. May sleep.
 void APOverlappingBSSScan(VSMP_ADAPTER *, WDEV *);
 
 struct COEX_RANGE { // indexes into the channel list

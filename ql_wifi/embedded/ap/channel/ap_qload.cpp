@@ -39,7 +39,8 @@ void set_busy_threshold(QLOAD_CTRL *load, u32 period_ms)
 }
 
 // --- alarm: the channel is too busy ---------------------------------------------------------------------------------
-// Deauthenticates the first band's stations that support 20/40 MHz coexistence: another network may offer them 40 MHz.
+// Deauthenticates the first band's stations that support 20/40 MHz coexistence. Their BSSs are about to change to
+// 20 MHz, and another network may still offer 40 MHz.
 void deauth_coexistence_stations(VSMP_ADAPTER *pAd)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {

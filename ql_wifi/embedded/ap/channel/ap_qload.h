@@ -17,6 +17,6 @@ u32 QBSS_LoadElementAppend(VSMP_ADAPTER *, u8 *out, const QLOAD_CTRL *);
 // Resets the alarm and its threshold. Also called when the beacon period has changed.
 void QBSS_LoadAlarmReset(VSMP_ADAPTER *);
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *);
-// Returns true if an alarm has narrowed a BSS since the last call.
+// Returns true if a BSS was narrowed to 20 MHz since the last call, because the channel was too busy.
 bool QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *);
 bool QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *, u32 busy_time);

@@ -83,9 +83,9 @@ bool ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_ty
         request.SsidLen = u8(ssid->Length);
         os_move_mem(request.Ssid, ssid->Ssid, request.SsidLen);
     }
-    if (choose_channel) // the selection needs all channels: ends a partial scan
+    if (choose_channel) // ends a partial scan, since the channel selection has to measure all channels
         PartialScanInit(pAd);
-    // If the request can't be queued, the beacons stay on: only the end of a scan switches them on again.
+    // Queues the request before the beacons are switched off: without a scan, nothing would switch them on again.
     if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_MLME_SCAN_REQ, sizeof request, &request,
                      u32(wdev->wdev_idx)))
         return false;

@@ -79,8 +79,8 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         return;
     if (scan.IsRxPathAway)
         end_off_channel_cac(pAd, __func__);
-    else if (pAd->DfsParameter.RddStarted) // otherwise the second receive path would get no radar detector
-        WrapDfsRadarDetectStop(pAd);
+    else if (pAd->DfsParameter.RddStarted)
+        WrapDfsRadarDetectStop(pAd); // otherwise WrapDfsRadarDetectStart() below would start no detector for the CAC
     scan.RadarDetected = FALSE;
     BuildBgndScanChList(pAd);
     const u8 centre = centre_of_zero_wait_channel(scan);

@@ -27,5 +27,6 @@ struct BUSY_TIME_CHOICE {
 };
 BUSY_TIME_CHOICE choose_channel_by_busy_time(const CHANNEL_CHOICE &, bool is_split);
 
-// True: the channel can be used with the configured width. Only a normal scan also measures other channels.
+// True: the channel can be used with the configured width. This has to be checked for measured channels, too, because
+// the scan in ap_scan.cpp measures every channel.
 inline bool is_candidate(const CHANNELINFO &info) { return !info.SkipChannel && info.BwCap; }

@@ -116,7 +116,7 @@ void restore_rx_path(VSMP_ADAPTER *pAd, const char *who)
     if (log_and_send_rx_path(pAd, lines, back) != STATUS_OK)
         ignore_failure(send_rx_path_command(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
-    ignore_failure(QlCmdBgndScanNotify(pAd, notice)); // only notifies the firmware, as in move_rx_path_off_channel()
+    ignore_failure(QlCmdBgndScanNotify(pAd, notice)); // only a notice: the command above moves the receive path back
     BfSwitch(pAd, TRUE);
     set_mu_mimo_enabled_if_configured(pAd, true);
 }
@@ -134,9 +134,9 @@ static u8 active_beamforming_mode(VSMP_ADAPTER *pAd, u8 wcid)
     return word & explicit_ ? BF_EXPLICIT : word & implicit ? BF_IMPLICIT : BF_NONE;
 }
 
-// Ends the beamforming of all stations and stores their modes in BfState (on: FALSE), or restores the stored modes (on:
-// TRUE). The call with FALSE is repeated when a station joins during a CAC for zero wait. It then keeps the modes that
-// are already stored.
+// If "on" is FALSE, ends the beamforming of all stations, and stores their modes in BfState. Otherwise, restores these
+// modes. When a station joins during a CAC for zero wait, the function is called with FALSE again. It then keeps the
+// modes that are already stored.
 void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
 {
     for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {

@@ -30,8 +30,8 @@ Status send_rx_path_command(VSMP_ADAPTER *, const RX_PATH_RECORD &);
 // and a single band with at most 80 MHz.
 bool can_receive_off_channel(const VSMP_ADAPTER *);
 
-// Log lines for a move of the receive path. who: function name, notice: format for the notification to the firmware,
-// record: format for each RX_PATH_RECORD.
+// Log lines for tuning the second receive path to another channel and back. who: function name, notice: format for the
+// notification to the firmware, record: format for each RX_PATH_RECORD.
 struct RX_PATH_LOG_LINES {
     const char *who, *notice, *record;
 };

@@ -136,10 +136,10 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         are_there &= link.DevCreated;
     }
     ap.ApCliInfInit |= are_there; // if a device is missing, the next open of the card tries again
-    // Reduces ApCliNum to the devices that exist: a profile that was read later may configure more links.
+    // Reduces ApCliNum to the existing devices: the profile may now have more links than when they were created.
     while (ap.ApCliNum && !ap.ApCliTab[ap.ApCliNum - 1].DevCreated)
         ap.ApCliNum--;
-    CliLinkMapInit(pAd); // assigns each BSS to one of these devices
+    CliLinkMapInit(pAd); // assigns a client link to each BSS, for the repeater clients of its stations
 }
 
 // --- removing network devices ---------------------------------------------------------------------------------------
@@ -170,14 +170,14 @@ static void apply_link_security_config(SEC_CONFIG &sec)
     apply_next_auth_mode_and_cipher(&sec);
 }
 
-// Copies the channel width and the RTS thresholds from the widest open BSS on the link's band. A link that opens sets
-// them for the whole radio, and must not change them for the BSSs.
+// Copies the channel width and the RTS thresholds from the widest BSS that is up on the link's band. A link that opens
+// sets them for the whole radio, and must not change them for the BSSs.
 static void copy_width_and_rts_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const auto width = [](const WDEV &bss) {
         return wlan_config_get_configured_ht_bw(&bss) == HT_BW_40M ? 1 + wlan_config_get_vht_bw(&bss) : 0;
     };
-    const WDEV *model = nullptr; // the widest open BSS
+    const WDEV *model = nullptr; // BSS from which the values are copied
     for (const MBSS_ENTRY &bss : bss_list(pAd)) {
         const WDEV &other = bss.wdev;
         const bool is_here = HcIsRadioAcq(&other) && HcGetBandByWdev(&other) == HcGetBandByWdev(wdev);
@@ -220,7 +220,7 @@ void start_link_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 bool ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
-    if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // a profile that was read later may configure fewer links
+    if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // the profile may now have fewer links than there are devices
         return false;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
@@ -266,7 +266,7 @@ bool ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     handle_close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
-    link->Holds++; // keeps the link from joining again until it has no radio
+    link->Holds++; // keeps the link from joining again before WifiSysClose() has released its radio
     cancel_auto_connect_scan(pAd, *link);
     end_scan_and_tune_back(pAd, &link->wdev);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {

@@ -13,8 +13,8 @@ enum : u16 {
     MLME_STATUS_REJECTED = 83,
 };
 
-// A message to the control machine: the result of a search, an authentication or an association, or the request to
-// connect a new repeater client.
+// A message to the control machine (APCLI_CTRL_STATE_MACHINE): the result of a search, an authentication or an
+// association, or the request to connect a new repeater client.
 struct APCLI_RESULT {
     le16 Status; // 0: success. Otherwise the 802.11 status code of the root access point, or MLME_STATUS_*
     // MAC address of the new repeater client in a request to connect it. Otherwise zeros. Never read.
@@ -31,8 +31,8 @@ struct APCLI_PROBE_REQ { // a Bssid of zeros stands for any access point
 WIRE_SIZE(APCLI_PROBE_REQ, 39);
 
 struct LinkOrClient;
-// Both functions queue a message for the control machine: the first without data, the second with an APCLI_RESULT that
-// contains the status. Call them only on the management task, since they don't wake it.
+// Both functions queue a message for APCLI_CTRL_STATE_MACHINE: the first without data, the second with an APCLI_RESULT
+// that contains the status. Call them only on the management task, since they don't wake it.
 void queue_link_ctrl_message(VSMP_ADAPTER *, const LinkOrClient &, u32 msg);
 void queue_link_ctrl_message(VSMP_ADAPTER *, const LinkOrClient &, u32 msg, u16 status);
 // Deletes the station table entry that was reserved for the root access point before the association. Does nothing once

@@ -10,9 +10,9 @@ struct SEC_CONFIG;
 // is configured, but works only with WPA2 and AES.
 bool apply_pmf_settings(SEC_CONFIG &);
 
-// Each command sets an option of the link to whose interface it was sent. The link uses the new value when it joins
-// next. False: the text is empty, or the interface is not a link. The SHA256 option has no effect on a link: the root
-// access point's offer decides.
+// Private commands. Each sets a PMF option of the client link that it was sent to. The link uses the new value when it
+// joins next. False: the text is empty, or the command was sent to another interface. The SHA256 option has no effect
+// on a link: the root access point's offer decides.
 bool Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *, char *text); // management frame protection capable
 bool Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *, char *text); // management frame protection required
 bool Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *, char *text);

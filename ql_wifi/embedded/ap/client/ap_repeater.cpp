@@ -239,7 +239,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         pAd->MacTab.tr_entry[used.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
         has_repeater_client_on_another_card(pAd, station))
         return REPT_TX_LINK;
-    // The host's client must use the link that forwards group frames. The bridge may still send over another link.
+    // The host's client uses the link that forwards group frames, even if the bridge sends this packet to another link.
     APCLI_ENTRY &entry = link_that_forwards_group_frames(link);
     if (entry.pAd != pAd)
         return REPT_TX_LINK;
@@ -248,8 +248,8 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         return REPT_TX_DROP;
     }
     const MAC_TABLE_ENTRY *of_bss = MacTableLookup(pAd, station);
-    // A station whose port is closed can't have sent the packet. The packet came by cable, from a host with the same
-    // address.
+    // True: one of our stations has sent the packet. A station whose port is closed can't have sent it: the packet came
+    // by cable, from a host with the same address.
     if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
         pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED) {
         if (!does_bss_use_link(pAd, *of_bss, entry))
@@ -506,7 +506,7 @@ void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong State", __func__);
         return;
     }
-    BhOff guard; // no packet is handled before the ignore table is filled
+    BhOff guard; // no packet can request a repeater client before refill_repeater_ignore_table() has run
     create_pools_and_enable_repeater(pAd);
     if (pAd->ApCfg.RepeaterEnable && pAd->ApCfg.ApCliUpCount) // without a link, the next link-up fills the table
         refill_repeater_ignore_table(pAd);

@@ -4,10 +4,9 @@
 
 #include "ql_wifi/records/adapter.h"
 
-enum : u8 {
-    CLIENT_ADDR_OF_HOST = 1,
-    CLIENT_ADDR_WITH_VENDOR_OUI = 2
-}; // MACRepeaterOuiMode. With any other value: the first half of the link's address, then the host's second half
+// Values of MACRepeaterOuiMode: the MAC address that a repeater client uses. With any other value, the address consists
+// of the first half of the link's address and the second half of the host's address.
+enum : u8 { CLIENT_ADDR_OF_HOST = 1, CLIENT_ADDR_WITH_VENDOR_OUI = 2 };
 
 void RepeaterCtrlInit(VSMP_ADAPTER *);
 void RepeaterCtrlExit(VSMP_ADAPTER *);
@@ -18,7 +17,7 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 // Returns a repeater client, or null. by_station TRUE: the client of the host with this address. by_station FALSE: the
 // client that has this address itself. take_lock FALSE: the caller has disabled bottom halves.
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);
-// Calls VSMPLookupRepeaterCliEntry with the lock. Returns null while the repeater function is off.
+// Like VSMPLookupRepeaterCliEntry(), but takes the lock itself. Returns null while the repeater function is off.
 inline REPT_CLI_ENTRY *find_repeater_client(VSMP_ADAPTER *pAd, u8 by_station, const u8 *addr)
 {
     return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, by_station, addr, TRUE) : nullptr;
@@ -34,8 +33,8 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);
 // Disconnects the repeater client of the host "station". Does nothing if the host has no client. sub_reason:
 // APCLI_DISCONNECT_SUB_*
 void disconnect_repeater_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
-// Called when a station joins. If a repeater client of ours uses the station's address for another host, disconnects
-// the client: this host is now behind another repeater, which has joined us with that address.
+// Called when a station was authorized. If the station has an address that this card has derived for a repeater client,
+// disconnects the client: its host is now behind another repeater, which has derived the same address.
 void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *, const u8 *station);
 
 // --- functions for the client links ----------------------------------------------------------------------------------

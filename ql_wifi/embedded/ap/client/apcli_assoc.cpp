@@ -75,9 +75,9 @@ MAC_TABLE_ENTRY *reserve_root_ap_entry(VSMP_ADAPTER *pAd, const LinkOrClient &wh
 }
 
 // --- the association request -------------------------------------------------------------------------------------
-// Returns the beamforming role that the association request announces, as a value of ETxBfEnCond. With the repeater
-// function on, the root access point may sound only one repeater client (ClonedStaBfCliIdx): the first whose host is a
-// station of a BSS with beamforming.
+// Returns the beamforming role for the association request, as a value of ETxBfEnCond. With the repeater function on,
+// only one repeater client (ClonedStaBfCliIdx) announces that the root access point may sound it. This is the first
+// client whose host is one of our stations, on a BSS with beamforming.
 u32 reserve_beamforming_role(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;
@@ -149,7 +149,7 @@ void add_assoc_request_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, cons
     if (aux.ExtRateLen)
         frame.add_element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
     if (must_disable_ht(pAd, aux))
-        aux.HtCapLen = 0; // the HT elements of the response are then ignored, too
+        aux.HtCapLen = 0; // leaves the HT elements out of the request, and ignores those of the response
     if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT)
         add_ht_and_vht_elements(pAd, who, frame);
     if (frame.room().size() >= vendor_len_max)
@@ -165,7 +165,7 @@ void add_assoc_request_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, cons
 void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
-    // True: the connection ended after the request was queued. Nothing would free the entry that is reserved below.
+    // Ignores the request if the connection has ended: nothing would free the station entry that is reserved below.
     if (!who || who.conn->CtrlState != APCLI_LINK_ASSOCIATING)
         return;
     MLME_ASSOC_REQ request;
@@ -204,7 +204,7 @@ struct AssocResponse {
 
 void parse_assoc_response_element(AssocResponse *rsp, const FrameElement &element)
 {
-    constexpr u8 any = 0; // the element may be longer than the part that is stored
+    constexpr u8 any = 0; // value of "length": the element may be longer than the part that is stored
     const struct {
         u8 id, other_id, length;
         u8 *to, *to_len;

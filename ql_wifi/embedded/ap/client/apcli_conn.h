@@ -11,10 +11,10 @@ inline bool is_rept_priv(u32 Priv) { return Priv >= REPT_PRIV_BASE; }
 CLIENT_CONN *find_connection_by_priv(VSMP_ADAPTER *, u32 Priv);
 
 struct LinkOrClient {
-    CLIENT_CONN *conn; // null: the Priv names no link and no repeater client in use
+    CLIENT_CONN *conn; // null: there is no such link, or the repeater client is not in use
     APCLI_ENTRY *link;
     REPT_CLI_ENTRY *client; // null: the connection is that of the link itself
-    u32 Priv;
+    u32 Priv;               // index of the link, or REPT_PRIV_BASE + index of the repeater client
 
     explicit operator bool() const { return conn; }
     const u8 *own_addr() const { return client ? client->FakeMac : link->wdev.if_addr; }
@@ -22,7 +22,7 @@ struct LinkOrClient {
 };
 LinkOrClient find_link_or_client(VSMP_ADAPTER *, u32 Priv);
 
-// Calls "action" with the LinkOrClient of each repeater client over the link.
+// Calls action(LinkOrClient) for each repeater client that uses the link.
 template <class Action>
 void for_each_repeater_client_of_link(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, Action action)
 {
@@ -45,8 +45,8 @@ void delete_root_ap_entry(VSMP_ADAPTER *, const CLIENT_CONN &);
 // less than 10 min ago.
 bool must_keep_link_channel(const VSMP_ADAPTER *, u8 band);
 
-// Returns the Priv of the link or repeater client to which a root access point's station table entry belongs. Call it
-// only for entries for which is_root_ap() is true.
+// Returns the number (LinkOrClient::Priv) of the link or repeater client that has this station table entry for its root
+// access point. Call it only for entries for which is_root_ap() is true.
 inline u32 priv_of_root_ap_entry(const MAC_TABLE_ENTRY *root)
 {
     return root->ReptCliIdx == CLI_IDX_NONE ? u32(root->func_tb_idx) : REPT_PRIV_BASE + root->ReptCliIdx;

@@ -25,8 +25,8 @@ static APCLI_ENTRY &link_of_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
 }
 
-// True: the band can follow the root access point to this channel, and has not begun to do so. Each beacon repeats the
-// announcement. to: 0 if no switch is announced.
+// True: the band can switch to the channel that the root access point announces, and no earlier announcement has
+// started this switch. to: the announced channel, or 0 if there is none.
 static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
     return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of_wdev(pAd, wdev).CsaChannel &&
@@ -62,7 +62,9 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     switch_to_root_ap_channel(pAd, wdev, list->NewChannel);
 }
 
-// Also stores the channel for links that are not connected: their root access point may be about to start there.
+// Stores the old channel for each 5 GHz link that has a network to join. If the link does not connect on the new
+// channel, the band returns to the old one after the non-occupancy period. This includes links that were not connected
+// before the radar: their root access point may still have been starting on the old channel.
 void store_return_channel_after_radar(VSMP_ADAPTER *pAd, u8 old_channel)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)

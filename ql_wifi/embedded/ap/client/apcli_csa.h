@@ -12,7 +12,7 @@ inline bool is_csa_due_soon(u8 mode, u8 beacons) { return mode == 1 || beacons <
 
 // Switches the band if the beacon announces a channel switch.
 void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);
-void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // queues a switch of the link's band
+void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // queues a channel switch of the link's band
 // Stores the channel that our band has left because of radar. The band returns there if a link does not find its root
 // access point on the new channel.
 void store_return_channel_after_radar(VSMP_ADAPTER *, u8 old_channel);

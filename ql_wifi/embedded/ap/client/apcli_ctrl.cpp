@@ -186,7 +186,8 @@ void end_connection(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 }
 
 // --- join --------------------------------------------------------------------------------------------------------
-// True: the result is from an earlier search. A new search is running, and has cleared the earlier result.
+// True: the message reports the end of an earlier search. A new search is running, and has cleared the join record that
+// contained the earlier result.
 bool is_probe_result_outdated(const LinkOrClient &who)
 {
     return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE;
@@ -238,8 +239,8 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (pAd->bBssCoexScanning && !is_5g_channel(link.wdev.channel))
         return;
     const WSC_CTRL &wsc = link.WscControl;
-    if (is_wps_window_open(wsc) && wsc.WscMode == WSC_PIN_MODE &&
-        wsc.WscSsid.SsidLength) { // the network may be on any channel
+    // With WPS by PIN, the network may be on any channel: a scan finds it, and the band switches to its channel.
+    if (is_wps_window_open(wsc) && wsc.WscMode == WSC_PIN_MODE && wsc.WscSsid.SsidLength) {
         if (wsc.WscApCliScanMode && link.ScanPending)
             return;
         const BSS_ENTRY *network = find_wps_pin_network(pAd, link);
@@ -430,8 +431,8 @@ void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     end_connection(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
 }
 
-// Handles a disconnect request in the idle state. An idle link has nothing to end, but an idle repeater client still
-// has its slot.
+// Handles a disconnect request in the idle state. Does nothing for a link. A repeater client is removed, because it
+// still occupies its slot in pRepeaterCliPool.
 void end_unconnected_repeater_client(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     if (const LinkOrClient who = find_link_or_client(pAd, Elem->Priv); who && who.client)

@@ -94,8 +94,8 @@ bool detect_own_echo_and_update_links(VSMP_ADAPTER *pAd, const NetDevice *dev, c
         disconnect_repeater_client(pAd, source, APCLI_DISCONNECT_SUB_REMOVE_STA);
     if (!link || !sender || sender == &link->wdev)
         return sender;
-    // Another link sends with this address. Either both links lead to the same network, or the frame comes from a host
-    // whose address a repeater client uses.
+    // Another link, or its repeater client, has this source address. Either the frame is our own, and both links lead
+    // to the same network. Or the frame comes from the host whose address the repeater client uses.
     const bool may_be_host = repeater_clients_use_host_addresses(pAd) &&
                              !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
                              !are_links_to_same_network(&link->wdev, sender);

@@ -14,6 +14,5 @@ void ApCliLinkDown(VSMP_ADAPTER *, u32 Priv);
 // Limits the band's transmit power to the value that the link's root access point allows. dbm: TX_POWER_UNLIMITED
 // removes the limit.
 void apply_root_ap_power_limit(VSMP_ADAPTER *, APCLI_ENTRY &, u8 dbm);
-// Gives the link its configured channel width again, which a root access point with a narrower channel may have
-// reduced.
+// Restores the link's configured width: a root access point with a narrower channel may have reduced the width.
 void restore_configured_width(VSMP_ADAPTER *, WDEV *);

@@ -88,8 +88,8 @@ static s32 compare_card_addresses(const u8 *a, const u8 *b)
     return order;
 }
 
-// True: this link, or another link with the same passphrase, searches for the SSID of the BSS. The other link counts
-// because a router often has an SSID for each band.
+// True: the BSS has the SSID that this link searches for, or that another link with the same passphrase searches for. A
+// router often has an SSID for each band, and both belong to the same network.
 static bool does_bss_extend_network_of_link(const VSMP_ADAPTER *pAd, const WDEV *link, const MBSS_ENTRY &bss)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [&](const APCLI_ENTRY &searching) {
@@ -99,7 +99,8 @@ static bool does_bss_extend_network_of_link(const VSMP_ADAPTER *pAd, const WDEV 
     });
 }
 
-// Ignores stations of other networks. With a chosen MAC address, a guest could otherwise keep the link from joining.
+// Ignores stations whose BSS belongs to another network than the link's. Otherwise, a guest with a MAC address like the
+// BSSID could keep the link from joining.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
     return std::ranges::any_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
@@ -110,7 +111,7 @@ bool has_ap_card_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *
     });
 }
 
-// Both repeaters apply this rule, and only the link with the smaller address disconnects.
+// Two repeaters that have joined each other both run this check. Only the link with the lower address disconnects.
 bool must_disconnect_looped_link(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
 {
     return compare_card_addresses(link->if_addr, root->Addr) < 0 && has_ap_card_joined_us(pAd, link, root->Addr);

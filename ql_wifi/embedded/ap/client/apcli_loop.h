@@ -27,14 +27,14 @@ bool are_links_to_same_network(const WDEV *link, const WDEV *other);
 // sent.
 void mark_links_to_same_network(const WDEV *link, const WDEV *other);
 
-// note_host_behind_root_ap() records a host from which a link has received a frame. For one second after that,
-// was_recently_heard_behind_root_ap() returns true, and the host gets no repeater client: a bridge may forward the
-// frame to another link, where a repeater client would take the host's place at the router.
+// note_host_behind_root_ap() records that a link has received a frame from a host. For one second after that,
+// was_recently_heard_behind_root_ap() returns true: the host is on the router's side, and gets no repeater client, even
+// if a bridge sends its frame over another link. Otherwise the router would send the host's data to this card.
 void note_host_behind_root_ap(const u8 *host);
 bool was_recently_heard_behind_root_ap(const u8 *host);
 
-// True: the access point "bssid" is a repeater that has joined one of this card's BSSs. If "link" joined this access
-// point, frames would loop. Stations whose MAC address differs little from the BSSID belong to the repeater.
+// True: the access point "bssid" belongs to a repeater that has joined one of this card's BSSs. If "link" joined this
+// access point, frames would loop. The repeater is recognised by its address as a station, which is similar to "bssid".
 bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // True: the root access point is a repeater that has joined one of our BSSs, and this link has to disconnect. False for
 // a loop in which the other repeater has to disconnect.

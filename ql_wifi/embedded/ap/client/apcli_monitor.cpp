@@ -115,14 +115,16 @@ static bool uses_at_least_width(const BCN_IE_LIST &list, u8 width)
     if (width != BW_160)
         return width_in_beacon(list) >= width;
     const auto *op = reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie);
-    // 80+80 MHz is not enough: its second half is not next to the first.
+    // An access point with 80+80 MHz does not use a whole 160 MHz channel: its two segments are not adjacent.
     return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M;
 }
 
-// Sets PeerExist, which ends a running CAC early (end_cac_if_root_ap_heard). So the access point must use the whole
-// width that we would use: that of our open BSSs, and that of the radio, which keeps its width when a BSS closes.
+// Sets PeerExist if a link's wanted access point sends on the link's channel. PeerExist ends a running CAC early: the
+// access point may send only if its channel is free of radar.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
+    // The access point must use at least the width of our open interfaces, and that of the radio. The radio may be
+    // wider, because it keeps its width when a BSS closes.
     const bool is_wide_enough = uses_at_least_width(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
                                 uses_at_least_width(list, tuned_bandwidth(channel_cfg_of_5g_radio(pAd)));
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -130,7 +132,8 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
             link.PeerExist = TRUE;
 }
 
-// Limits the width of frames to the root access point to the channel width in its last beacon, which may change.
+// Stores the channel width that the root access point announces in its last beacon. Frames to this access point, also
+// from repeater clients, are then at most as wide.
 static void apply_root_ap_width(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, MAC_TABLE_ENTRY *root,
                                 const BCN_IE_LIST &list)
 {

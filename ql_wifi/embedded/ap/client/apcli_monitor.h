@@ -14,5 +14,5 @@ struct MLME_QUEUE_ELEM;
 // Handles a beacon for all links. Called for each beacon while no scan runs. elements: the beacon's elements as the
 // scan table stores them.
 void handle_beacon_for_links(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, const BCN_IE_LIST &, std::span<const u8> elements);
-// Sets PeerExist of each link whose wanted network sends on the link's channel, and is at least as wide as the band.
+// Sets PeerExist of each link whose wanted network is on the link's channel, with at least the width of our band.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *, const BCN_IE_LIST &);

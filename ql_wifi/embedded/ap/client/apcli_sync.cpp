@@ -120,8 +120,8 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const LinkOrClient who = link_of_message(pAd, Elem);
     if (!who || Elem->MsgLen < sizeof(APCLI_PROBE_REQ))
         return;
-    if (who.link->CtrlState != APCLI_LINK_PROBING) // the link no longer searches, and may need its join record
-        return;
+    if (who.link->CtrlState != APCLI_LINK_PROBING)
+        return; // the link no longer searches, and may need the join record that is cleared below
     const auto &wanted = *reinterpret_cast<const APCLI_PROBE_REQ *>(Elem->Msg);
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
@@ -326,8 +326,8 @@ void store_peer_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool uses_ht)
 // --- the rate of management frames -------------------------------------------------------------------------------
 struct MGMT_RATE_ROW {
     u8 modes[9]; // PhyMode values to which the row applies; unused elements are 0
-    u8 proper;   // RATE_IDX_*; only logged
-    u8 with_11b; // RATE_IDX_* if the root access point offers only four rates, as 802.11b access points do; only logged
+    u8 proper;   // RATE_IDX_*. It is only logged, as ProperMlmeRate
+    u8 with_11b; // logged instead of "proper" if the root access point has only four rates, as with 802.11b
     bool legacy; // true: the lowest rate on 2.4 GHz is 1 Mbit/s, and not 6 Mbit/s
 };
 constexpr u8 ALL_PHY_MODES = WMODE_2G | WMODE_5G;
@@ -349,8 +349,8 @@ bool supports_rate(const JOIN_RECORD &aux, u8 rate_idx)
            std::any_of(aux.ExtRate, aux.ExtRate + aux.ExtRateLen, is_it);
 }
 
-// Sets the rate of the management frames that the link sends to the lowest rate: 6 Mbit/s or, on 2.4 GHz with 802.11b,
-// 1 Mbit/s. The BSSs of the band keep their own rate. The higher rate from kMgmtRates is only logged.
+// Sets the link's management frames to the lowest rate: 6 Mbit/s or, on 2.4 GHz with 802.11b, 1 Mbit/s. The BSSs of the
+// band keep their own rate. The log also shows a higher rate from kMgmtRates, which is not used.
 void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
@@ -439,12 +439,13 @@ void end_probe_window_and_continue_join(VSMP_ADAPTER *pAd, const LinkOrClient &w
         queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
-// True: the security settings have changed since the link chose its access point, and no longer fit. Otherwise, the
-// link could join an open access point after the user has configured a key. CIPHER_NONE also fits a WEP network.
+// True: the user has changed the security settings since the link chose its access point, and the access point no
+// longer fits them. Without this check, the link could join an open access point although a key is now configured.
 bool has_security_changed_since_choice(const APCLI_ENTRY &link)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
     const u32 mode = auth_mode_for_next_start(link.wdev.SecConfig), cipher = cipher_for_next_start(link.wdev.SecConfig);
+    // A link with CIPHER_NONE may also have chosen a WEP network: see suites_without_rsn().
     return !aux.ForWps && aux.AKMMap &&
            (!(aux.AKMMap & mode) || (cipher != CIPHER_NONE && !(aux.PairwiseCipher & cipher)));
 }
@@ -505,7 +506,7 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
     os_move_mem(aux.ExtCap, list.ExtCapInfo, sizeof list.ExtCapInfo);
     aux.VendorCap = list.vendor_ie;
     store_peer_rates(pAd, aux, list, link.wdev.PhyMode);
-    // An access point that was chosen earlier in this window may have narrowed the link.
+    // Restores the width of the link: an access point that was chosen earlier in this probe window may have reduced it.
     restore_width_within_radio(pAd, link.wdev);
     store_peer_ht(pAd, link, list);
     ApCliUpdateMlmeRate(link);
@@ -525,7 +526,7 @@ bool needs_other_secondary_channel(const APCLI_ENTRY &link, const HT_OPERATION *
 
 void change_secondary_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 side)
 {
-    wlan_operate_set_ht_bw(wdev, HT_BW_40M); // with a link at 20 MHz, the BSSs would not adopt the new side
+    wlan_operate_set_ht_bw(wdev, HT_BW_40M); // a link at 20 MHz would leave the BSSs on their old secondary channel
     set_extcha_for_wdev(pAd, wdev, side == EXT_CHA_ABOVE);
     if (!is_5g_channel(wdev->channel)) // only 2.4 GHz channels can have the secondary channel on either side
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
@@ -583,7 +584,8 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
     if (!entry || !find_common_security(link, *entry, &both))
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - receive desired PROBE_RSP at JoinWaitProbeRsp... Channel = %d\n", list.Channel);
-    // The frame may have been received from a neighbouring channel. A scan finds the access point there.
+    // Ignores a frame from a neighbouring channel, since the link joins only on its present channel. To join on another
+    // channel, automatic connect and WPS switch the band first.
     if (list.Channel != link.wdev.channel) {
         LOG(LOG_CLIENT, LOG_TRACE, "SYNC - current ie channel=%d, apcli channel=%d!\n", list.Channel,
             link.wdev.channel);
@@ -599,7 +601,8 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
     store_chosen_root_ap(pAd, link, list, *entry, both);
     const auto *op = list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
     if (needs_other_secondary_channel(link, op)) {
-        // The search goes on. The access point's next frame is checked with the new secondary channel.
+        // The link does not join yet. It adapts its HT settings to the new secondary channel when it receives the next
+        // beacon or probe response of the access point.
         change_secondary_channel(pAd, &link.wdev, secondary_channel_offset(op));
         return;
     }

@@ -347,7 +347,7 @@ int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     if (const int status = copy_request_text(req, command))
         return status;
 
-    E2P_ACCESS accesses[sizeof command / 2]; // room for all tokens: each takes at least two bytes
+    E2P_ACCESS accesses[sizeof command / 2]; // enough for any command: each access takes at least two characters
     u32 num = 0;
     bool writes = false;
     for (char *token = rstrtok(command, ","); token; token = rstrtok(nullptr, ",")) {

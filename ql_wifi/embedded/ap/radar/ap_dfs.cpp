@@ -31,7 +31,7 @@ static bool uses_zero_wait_channel(const DFS_PARAMETERS &dfs)
            (state == INIT_CAC || state == CAC || state == DFS_ZW_RDD_RESTART || state == DFS_ZW_NEW_CHANNEL);
 }
 
-// checked: the zero-wait channel if radar detection concerns this channel, or 0 if it concerns the band's own channel.
+// checked: the zero-wait channel if radar is to be detected there instead of on the band's own channel, else 0.
 static void set_dfs_channels(DFS_PARAMETERS &dfs, u8 channel, u8 centre2, u8 checked)
 {
     if (dfs.Bw == BW_8080) {
@@ -356,8 +356,8 @@ void DfsEnableTx(VSMP_ADAPTER *pAd, u8 band)
     dfs.TxStartRefused = !dfs.RestartWanted && QlCmdSetDfsTxStart(pAd, band) == STATUS_OK ? 0 : band + 1;
 }
 
-// Repeats the commands that the firmware has refused. Called once a second until they succeed. DfsEnableTx() has to
-// wait until the band has left the closed channel: it would release data that the chip still holds.
+// Repeats the commands that the firmware has refused. Called once a second until they succeed. Calls DfsEnableTx() only
+// after the band has left a channel closed by radar: this call makes the chip send the data that it holds back.
 static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -391,7 +391,7 @@ static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 }
 
 // Tunes the 5 GHz radio to the new channel if no interface is up that would do so. If the radio stayed on the old
-// channel, which radar may have closed, the chip would send the frames that it still holds there.
+// channel, the chip would send its remaining frames on that channel, which radar may have closed.
 static void start_5g_radio_if_idle(VSMP_ADAPTER *pAd)
 {
     const auto *wdev =
@@ -416,7 +416,7 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
     // Waits until the keys of the BSSs are installed. The caller then allows the band to send, and without the keys,
     // frames that have waited in the chip would be sent unencrypted.
     if (HW_WAIT_FOR_REQUESTS(pAd) != STATUS_OK || !is_5g_radio_tuned(pAd))
-        dfs.RestartWanted = TRUE; // the band restarts again in the next second
+        dfs.RestartWanted = TRUE; // this restart has failed, and another one follows in the next second
 }
 
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *pAd, const char *caller)
@@ -450,8 +450,8 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (pAd->ChannelList[i].NonOccupancy)
             pAd->ChannelList[i].NonOccupancy--;
-    // If the band has stopped because radar had closed all channels, it starts again when its channel is free. An
-    // announced channel switch has to end first. If a new region lacks the channel, the start selects another channel.
+    // If radar had closed all channels, the band starts again when its channel is free. It also starts if a new region
+    // lacks this channel: the start then selects another one. An announced channel switch has to end first.
     if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_in_non_occupancy(pAd, dfs.PrimCh, BW_20))
         return;
     dfs.DfsStopWifi = FALSE;

@@ -31,7 +31,7 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *);
 // DfsNonOccupancyCountDown, DfsCheckRDDByTXTP and DfsRetryAndCountDownSwitch are called once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // suspends the radar detectors while a station receives more than 600 Mbit/s
-// Repeats failed restarts and refused commands, and advances an announced channel switch.
+// Repeats failed restarts of the band and refused firmware commands. Advances an announced channel switch.
 void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *);
 
 // Returns a random 5 GHz channel. With "no_radar", considers only channels that need no CAC, and returns 0 if none is
@@ -67,8 +67,8 @@ void restart_5g_band(VSMP_ADAPTER *, const char *caller);
 // --- parameters and commands for radar detection --------------------------------------------------------------------
 // Updates DfsParameter to the band's current settings, and returns it.
 DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);
-// Like DfsGetSysParameters(), but with the channel and width to which the radio is tuned, where the detectors listen.
-// Both may differ from the band's settings after an interface has closed, or a client link has opened.
+// Updates DfsParameter like DfsGetSysParameters(), but takes channel and width from the radio, since the detectors
+// listen there. The band's settings may differ after an interface has closed, or a client link has opened.
 DFS_PARAMETERS *update_detector_parameters(VSMP_ADAPTER *);
 // Sends a command to a radar detector. control: RDD_CTRL_*.
 Status qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);

@@ -141,7 +141,7 @@ static bool Stop_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
     } else if (which == 2) {
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: Bandwidth not 80+80 or 160\n");
     }
-    pAd->DfsParameter.DetRateMode = 0; // radar reports count again
+    pAd->DfsParameter.DetRateMode = 0; // from now on, the band again leaves its channel after a radar report
     restart_detectors(pAd);
     return true;
 }

@@ -77,7 +77,7 @@ void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
 {
     LOG(LOG_PROTO, LOG_TRACE, "\n[DfsSetNonOccupancy]: pDfsParam->Bw is %d\n", dfs->Bw);
     const bool lower = dfs->DfsChBand[0], upper = dfs->DfsChBand[1];
-    const bool is_split = dfs->Bw == BW_8080; // 80+80 MHz: a report only closes the segment of its detector
+    const bool is_split = dfs->Bw == BW_8080; // true: radar closes only the 80 MHz segment in which it was detected
     if (is_split ? lower && dfs->RadarDetected[0] : lower || (upper && dfs->Bw == BW_160))
         start_non_occupancy(pAd, dfs->Band0Ch, dfs->Bw);
     else if (is_split && upper && dfs->RadarDetected[1])

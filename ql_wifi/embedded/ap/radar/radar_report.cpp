@@ -141,10 +141,10 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
               : "[WrapDfsRddReportHandle]: pDfsParam->RadarDetected[0] is %d\n",
             dfs.RadarDetected[i]);
     dfs.Class2DeauthDisable = TRUE;
-    // ZeroWaitCacSecond: this report is handled a second time, and its channel is already closed
+    // Radar in a zero-wait CAC is handled twice. The second time (ZeroWaitCacSecond), its channel is already closed.
     if (!dfs.ZeroWaitCacSecond)
         WrapDfsSetNonOccupancy(pAd);
-    if (mode == RD_SWITCHING_MODE) // the band is already leaving its channel, and its start avoids closed channels
+    if (mode == RD_SWITCHING_MODE) // the band is already switching, and its restart avoids channels closed by radar
         return;
     if (dfs.DfsZeroWaitSupport && dfs.ZeroWaitState == CAC && !dfs.ZeroWaitCacSecond) {
         end_zero_wait_after_radar(pAd);
@@ -154,8 +154,8 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     leave_radar_channel(pAd, mode);
 }
 
-// Handles radar that a station has reported like a report of the driver's own detectors. False: the detectors don't
-// cover this channel.
+// Called when a station has reported radar on "channel". Does the same as for a report of the band's own detector.
+// False: no detector covers this channel.
 bool handle_radar_reported_by_station(VSMP_ADAPTER *pAd, u8 channel)
 {
     const DFS_PARAMETERS &dfs = *update_detector_parameters(pAd);

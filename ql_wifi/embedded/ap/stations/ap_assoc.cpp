@@ -306,8 +306,8 @@ static void announce_station_to_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY 
     LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%pM\n", a);
 }
 
-// Ends the station's repeater client: if the station itself was associated with the root access point meanwhile, the
-// client's keys are no longer valid. The station's next packet over a client link starts a new repeater client.
+// Ends a repeater client that was started for the station earlier. Its keys may be invalid, because the station may
+// have joined the root access point itself since then. The station's next packet over a link starts a new client.
 void handle_authorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     pEntry->IsBehindNeighbourAp = FALSE;

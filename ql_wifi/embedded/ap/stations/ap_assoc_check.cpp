@@ -9,7 +9,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-static constexpr u8 MODE_G_ONLY = WMODE_G; // PhyMode of a BSS that requires 802.11g rates, without the WMODE_GN bit
+static constexpr u8 MODE_G_ONLY = WMODE_G; // a BSS requires 802.11g rates if PhyMode & ~WMODE_GN has this value
 
 bool has_only_11b_rates(const ASSOC_REQ_INFO &info)
 {
@@ -97,7 +97,7 @@ static u16 check_and_store_rsn_element(AssocContext &context)
     const u16 status = u16(WPAValidateRSNIE(&context.wdev->SecConfig, &context.pEntry->SecConfig, context.info.RsnIe,
                                             context.info.RsnIeLen));
     if (status == STATUS_OK_TO_JOIN) {
-        // The station's EAP frames then belong to its 802.1X authentication, so WPS must not receive them.
+        // With 802.1X, the station's EAP frames belong to its authentication, so WPS must not receive them.
         if (context.pEntry->SecConfig.AuthMode & AKM_KIND_8021X)
             context.pEntry->WscCapable = context.info.bWscCapable = FALSE;
         return status;

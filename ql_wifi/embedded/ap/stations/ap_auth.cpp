@@ -101,7 +101,7 @@ bool is_bridge_address(const u8 *addr)
 }
 
 // False for these addresses:
-// - a group address, because the response would reach all stations
+// - a group address, because our authentication response would reach all stations
 // - the address of zeros, which means "no station" in records of the driver
 // - the address of one of the driver's own interfaces or of a bridge, because the station would receive the frames that
 //   others send to the router. The address of another network device is allowed: many routers give their WAN port the
@@ -147,7 +147,7 @@ MAC_TABLE_ENTRY *reset_or_delete_known_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTR
 {
     if (os_equal_mem(auth.Addr1, pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid, ADDR_LEN)) {
         BASessionTearDownALL(pAd, pEntry->wcid);
-        if (pAd->vow_cfg.vow_watf_en) // a command may have changed the station's airtime share since
+        if (pAd->vow_cfg.vow_watf_en) // a command may have changed the airtime share since the entry was created
             MacTableSetAirtimeShare(pAd, pEntry);
         return pEntry;
     }

@@ -17,18 +17,18 @@
 
 namespace {
 
-// HEAVY_MAX: highest number of heavy stations that is counted for a band. SHORT_FRAME_LEN: average frame length, in
-// bytes, below which frames count as short.
+// Stations to which many frames are sent count as heavy, at most HEAVY_MAX on a band. Frames count as short if their
+// average length is below SHORT_FRAME_LEN, in bytes.
 constexpr u32 HEAVY_MAX = 16, SHORT_FRAME_LEN = 61;
 constexpr u8 BEST_EFFORT = 2; // access category in TX burst requests
 constexpr u8 BURST_HEAVY = 2, BURST_SINGLE = 3, BURST_AMPDU = 5, BURST_STRONGER = 6;
-constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4;
+constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4; // A-MSDU sizes: values of AmsduLevel
 
 struct TRAFFIC_LIMITS { // limits for one band
-    u32 heavy_frames;   // frames per second from which a station counts as heavy
-    u32 long_frames;    // average frame length, in bytes, from which frames count as long
-    bool many_may_mix;  // true: with HEAVY_MAX heavy stations, long frames get AMSDU_MIXED, not AMSDU_LONG
-    u32 strong;         // throughput to one station, in Mbit/s, from which it gets the longest TXOP
+    u32 heavy_frames;   // a station counts as heavy if at least this many frames per second are sent to it
+    u32 long_frames;    // frames count as long if their average length, in bytes, is at least this
+    bool many_may_mix;  // true: a band with HEAVY_MAX (16) heavy stations never uses AMSDU_LONG
+    u32 strong;         // Mbit/s. If a station receives at least this much, its interface gets the longest TXOP
 };
 constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // first 2.4 GHz, then 5 GHz
 

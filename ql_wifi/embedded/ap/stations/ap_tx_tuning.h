@@ -22,7 +22,8 @@ struct TRAFFIC { // traffic in one second
     u32 burst_stations; // stations on 2.4 GHz with high throughput; if there is only one, it gets TX bursts
     WDEV *burst_wdev;
     u32 frame_len; // average length of transmitted frames, in bytes; 0: not measured
-    // stations whose signal on one of our receive chains is below -70 dBm and at least 10 dB below the average
+    // stations with a weak signal on one of our receive chains: below -70 dBm, and at least 10 dB below the average of
+    // all stations on this chain
     u32 weak;
     LINK_TRAFFIC link[MAX_APCLI_NUM];
 };
