@@ -19,9 +19,10 @@ bool MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
 // driver has sent the packet itself, or if another client link forwards the group frames.
 bool MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *);
 void MATEngineExit(VSMP_ADAPTER *);
-// Translates the payload of a packet to the root access point. The caller then replaces the source address in the
-// Ethernet header. Returns a copy to send instead of the packet; the caller then frees the packet. Null: the packet
-// itself is sent, perhaps with a changed payload.
+// Prepares the payload of a packet that is sent to the root access point: for example, replaces the host's MAC address
+// in an ARP message. Reads the host's address from the Ethernet header, so the caller replaces it there only
+// afterwards. Returns null if the caller can send the packet itself. Otherwise returns a copy: the caller sends the
+// copy, and frees the packet.
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);
 // Allocates the tables with the hosts' addresses. If memory is short, frames stay untranslated until a later call
 // succeeds.

@@ -69,7 +69,7 @@ const u8 *getInMacByOutMacFromSesMacTb(MAT_TABLE<SESMAC_ENTRY> *table, const u8 
 
 // --- tags of the discovery stage -----------------------------------------------------------------------------------
 
-// Key by which the table finds a host: the first UID_LEN bytes of a tag's value, padded with zeros.
+// Key by which UidMacTable finds a host: the first UID_LEN bytes of a PPPoE tag's value, padded with zeros.
 struct Key {
     u8 uid[UID_LEN];
 
@@ -125,7 +125,7 @@ NDIS_PACKET *add_pppoe_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMA
         return nullptr;
     packet_put(work, OUR_TAG_LEN);
     const std::span<u8> frame = bytes_of(work);
-    const u32 behind = tag_at + OUR_TAG_LEN; // new offset of the padding at the end of the Ethernet frame
+    const u32 behind = tag_at + OUR_TAG_LEN; // end of the new tag; the padding of the Ethernet frame moves here
     os_move_mem(frame.data() + behind, &frame[tag_at], u32(frame.size()) - behind);
     const be16 header[] = {type, u16(UID_LEN)};
     os_move_mem(&frame[tag_at], header, sizeof header);

@@ -10,10 +10,10 @@ struct REPT_CLI_ENTRY;
 
 struct MAT_PROTO_HANDLE {
     bool (*init)(MAT_CFG *);
-    // Translates a frame to the root access point, and stores which host sent it. Changes the payload if the protocol
-    // needs this: in an ARP message, for example, "own" replaces the sender's MAC address. own: the frame's new source
-    // address. l3_at: offset of the layer 3 header. Returns a copy to send instead of the frame; the caller then frees
-    // the frame. Null: the frame itself is sent, perhaps with a changed payload.
+    // Stores which host has sent a frame to the root access point, and changes the payload if the protocol needs it: in
+    // an ARP message, the address of the link or repeater client (`own`) replaces the host's MAC address. l3_at: offset
+    // of the layer 3 header. Returns null if the frame itself can be sent. Otherwise returns a copy: the caller sends
+    // the copy, and frees the frame.
     NDIS_PACKET *(*tx)(MAT_CFG *, NDIS_PACKET *, u32 l3_at, const u8 *own);
     // Returns the new destination address of a frame from the root access point: the address of the host that the frame
     // is for. For a group frame or an unknown host, returns a group address. Null: the frame keeps its destination

@@ -253,7 +253,7 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     }
     LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
     buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
-    // Every change of the channel width ends in a new beacon. The frames to each station adopt the new width here.
+    // Every change of the channel width ends in a new beacon, so frames to the stations adopt the new width here.
     if (required)
         update_station_operating_modes(pAd, wdev);
 }
@@ -307,8 +307,8 @@ void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *pAd)
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;
 }
 
-// Narrows the BSSs on 2.4 GHz to 20 MHz, or restores the configured width on both bands. The command thread restores
-// 2.4 GHz, because the radio has to change before the beacons.
+// Narrows the BSSs on 2.4 GHz to 20 MHz, or restores the configured width on both bands. On 2.4 GHz, the command thread
+// restores it: the radio must be tuned before beacons announce 40 MHz, and this function must not sleep.
 static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
 {
     const bool narrow = must_use_20mhz(pAd, is_busy);

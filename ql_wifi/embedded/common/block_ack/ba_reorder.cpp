@@ -140,12 +140,13 @@ void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
     restart_gap_timeout(ba, now);
 }
 
-// Ends the previous A-MSDU if it is still open when the next frame or a BlockAckReq arrives. Its last subframe is
-// missing, or it had only one. If its subframes were delivered, the window moves past the A-MSDU.
+// Ends the previous A-MSDU if a new frame or a BlockAckReq arrives before the A-MSDU's last subframe. If the received
+// subframes were delivered, the window moves past the A-MSDU.
 void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now)
 {
     if (ba->PrevAmsduState < SUBFRAME_MIDDLE || (seq == ba->PrevSN && part != SUBFRAME_FIRST))
         return;
+    // The last subframe was lost, or the A-MSDU has only one subframe, which is marked as the first.
     LOG(LOG_MGMT, LOG_INFO, "PreviosAmsduMiss or only one MSDU in AMPDU");
     ba->AmsduBlock = nullptr;
     if (ba->LastCheck == PASSED && precedes_in_sequence(ba->LastIndSeq, ba->PrevSN))
@@ -356,9 +357,9 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
     ba_flush_reordering_timeout_mpdus(pAd, ba, frame.now);
 }
 
-// Returns the last sequence number before a new session. This is the number before the start that the ADDBA request
-// announced, or the number of a later frame that the peer has sent since. If `frame` does not fit into the window after
-// this number, the session starts with `frame`.
+// Returns the sequence number after which a new session expects its first frame. The ADDBA request announced the start
+// of the session. If the peer has sent frames beyond this start meanwhile, the session continues after the last of
+// them. If `frame` does not fit into the window that follows, the session starts with `frame`.
 u16 sequence_number_before_session(VSMP_ADAPTER *pAd, const BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];

@@ -48,7 +48,7 @@ inline void record_in_order_sequence_number(BARecEntry *ba, u16 seq)
 // the frames before it arrive, or drop it as a duplicate or as too old. Indicate_AMPDU_Packet() also drops frames that
 // are too long.
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
-// The receive path calls BAReorder() directly for frames that the chip has translated to 802.3.
+// The receive path calls BAReorder() if the chip has translated the frame to 802.3, else Indicate_AMPDU_Packet().
 void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 
 // Handles a received BlockAckReq. False: the request was ignored.

@@ -35,8 +35,8 @@ void N_ChannelCheck(VSMP_ADAPTER *, u8 phy_mode, u8 channel);
 void N_SetCenCh(VSMP_ADAPTER *, u8 channel, u8 ht_bw); // sets CommonCfg.CentralChannel
 void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *, u8 channel);
 
-// Returns the radio's present channel for an interface with this channel. The two channels differ only while beacons
-// announce a channel switch: the interface then already has the new channel.
+// Returns the channel that the radio uses at present. channel: the channel of an interface. While beacons announce a
+// channel switch, the interface already has its next channel, but the radio is still on the old one.
 u8 channel_on_air(const VSMP_ADAPTER *, u8 channel);
 
 // --- countries and frequencies --------------------------------------------------------------------------------------

@@ -23,9 +23,9 @@ static bool Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
     return false;
 }
 
-// Sets the region of a band, and updates all beacons, since they list the region's channels. On 2.4 GHz, the radio is
-// tuned first, because beacons may then contain another secondary channel. If the new region lacks the channel of a
-// BSS, the BSS keeps this channel until its band restarts.
+// Sets the region of a band, and updates all beacons, since they list the region's channels. On 2.4 GHz, the new region
+// may require another secondary channel: the radio is tuned to it before the beacons announce it. If the new region
+// lacks the channel of a BSS, the BSS keeps this channel until its band restarts.
 static bool set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
 {
     if (!VS_CfgSetCountryRegion(pAd, value, band))

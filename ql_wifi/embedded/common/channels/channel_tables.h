@@ -7,7 +7,7 @@
 
 // Both functions return the channel groups of a region. The last group has FirstChannel 0. Null: the region is unknown.
 const CH_DESC *channels_of_region_2g(u32 region);
-const CH_DESC *channels_of_region_5g(u32 region); // the channels of a group are four numbers apart
+const CH_DESC *channels_of_region_5g(u32 region); // channels of one CH_DESC are four numbers apart, such as 36 and 40
 
 struct COUNTRY_PROP {
     char Code[3];

@@ -58,7 +58,7 @@ bool get_class_by_channel(std::span<const u8> channels, u8 channel)
 // Returns the interface's configured channel width as a value of REG_CLASS::Spacing.
 static u8 channel_spacing_of_interface(u8 phy_mode, const WDEV *wdev)
 {
-    constexpr u8 wide[] = {0, 2, 3, 6}; // index: VHT_BW_*. 6 fits no class, because none has 80+80 MHz
+    constexpr u8 wide[] = {0, 2, 3, 6}; // REG_CLASS::Spacing for each VHT_BW_*. No class has 6 (80+80 MHz)
     const u8 vht_bw = wlan_config_get_vht_bw(wdev);
     if (phy_mode & WMODE_AC && vht_bw != VHT_BW_20_40M && vht_bw < std::size(wide))
         return wide[vht_bw];

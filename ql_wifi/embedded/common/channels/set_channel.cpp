@@ -63,7 +63,8 @@ static void store_channel_and_clear_dfs_stop(VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // --- tuning the radio -----------------------------------------------------------------------------------------------
-// True: the first band has modes for this channel, so its radio may change between 2.4 and 5 GHz.
+// True: the first band's PhyMode contains a mode for this channel, such as 802.11a for channel 36. The radio of this
+// band may then leave 2.4 GHz for 5 GHz, or the reverse.
 static bool may_band_change_to_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
@@ -141,8 +142,8 @@ static bool restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_ru
     if (is_5g_channel(channel))
         pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     APStopByRf(pAd, rf);
-    // Waits for the requests that stop the beacons. Otherwise some beacons would be sent on the new channel. If they
-    // have not ended after 30 s, the band switches nevertheless.
+    // Waits for the requests that stop the beacons. Otherwise some beacons would be sent on the new channel. If the
+    // requests have not ended after 30 s, the band switches nevertheless.
     ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
     channel = HcGetChannelByRf(pAd, rf); // radar may have changed the channel meanwhile
     u8 &mode = pAd->Dot11_H.RDMode;
@@ -210,9 +211,9 @@ static bool switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
     return switch_5g_channel(pAd, other);
 }
 
-// True: the channel is too narrow for this interface or for the first BSS of the band. That BSS would select another
-// channel when it starts. Always false while a client link of the band is up: the link can then follow its root access
-// point to any channel, and the BSSs use the width that this channel allows.
+// True: the channel is too narrow for this interface, or for the first BSS of the band. This BSS would switch the band
+// to another channel when it starts. Always false while a client link of the band is up: the BSSs then follow the link
+// to any channel, and use the width that this channel allows.
 static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const u8 band = HcGetBandByWdev(wdev);

@@ -17,8 +17,8 @@
 #include <cstring>
 
 // --- requests to stations -------------------------------------------------------------------------------------------
-// Receiver and sender addresses of a request. The command contains the WCID of one peer, or 0 for all stations of the
-// BSS on whose device it was entered.
+// Receiver and sender addresses of a request. The private command names the receiver by its WCID. WCID 0 means all
+// stations of the command's BSS, for example of vn0 in "iwpriv vn0 set TpcReq=0".
 struct MeasurementTarget {
     const u8 *addr; // null: no station or root access point has this WCID
     FrameSender from;

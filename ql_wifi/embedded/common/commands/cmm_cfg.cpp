@@ -16,7 +16,7 @@
 
 // --- wireless modes ------------------------------------------------------------------------------------------------
 static constexpr u8 kWmodes[] = {
-    // index: configuration number
+    // index: value of the setting WirelessMode
     WMODE_B | WMODE_G,
     WMODE_B,
     WMODE_A,

@@ -33,7 +33,7 @@ bool VS_CfgSetAutoFallBack(VSMP_ADAPTER *, const char *text);
 
 void set_ba_cap(VSMP_ADAPTER *, u32 field, u32 value);            // sets a BA_CAP_* field of CommonCfg.BACapability
 void set_ba_cap_and_config(VSMP_ADAPTER *, u32 field, u32 value); // sets the field in BACapability and REGBACapability
-// sets BA_CAP_AUTO and BA_CAP_POLICY in BACapability and REGBACapability
+// Sets BA_CAP_AUTO and BA_CAP_POLICY in BACapability and REGBACapability. on: the driver starts block-ack sessions.
 void set_auto_ba_enabled(VSMP_ADAPTER *, bool on);
 
 enum : u8 { FIXED_TXMODE_HT = 0, FIXED_TXMODE_CCK = 1, FIXED_TXMODE_OFDM = 2, FIXED_TXMODE_VHT = 3 };

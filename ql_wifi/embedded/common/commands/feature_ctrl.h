@@ -1,9 +1,9 @@
-// Switches features that run in the firmware: random early drop (RED) and CP support.
+// Sends two settings to the firmware: random early drop, and CP_SUPPORT, whose meaning only the firmware knows.
 #pragma once
 
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 
-// Both functions are called when the card starts. red_is_enabled() switches RED on in the firmware if red_en is set,
-// and otherwise sends nothing. cp_support_is_enabled() sends the mode in cp_support.
+// Both functions are called when the card starts. red_is_enabled() switches random early drop on, unless the profile
+// has switched it off (red_en). cp_support_is_enabled() sends the value of the profile key CP_SUPPORT, if it is 1 to 3.
 void red_is_enabled(VSMP_ADAPTER *);
 void cp_support_is_enabled(VSMP_ADAPTER *);

@@ -56,8 +56,8 @@ bool SetTmrCalProc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- power ----------------------------------------------------------------------------------------------------------
-// Enters or leaves low power mode. Does nothing if the card is already in the requested mode: in low power mode, the
-// firmware owns the chip and does not answer commands.
+// Enters or leaves low power mode. Does nothing if the card is already in the requested mode. A second request for low
+// power would send commands in vain, because the firmware then owns the chip and does not answer.
 bool Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_with_index_of_request(pAd);

@@ -118,7 +118,7 @@ bool Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req
 
 int VSMPIoctlRXStatistics(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    char text[32] = {}; // contains a single command, which may have commas
+    char text[32] = {}; // a single command: unlike the text of "set", it is not split at commas
     const u32 length = std::min<u32>(call.req->length, sizeof text - 1);
     if (length && !copy_from_user(text, call.req->pointer, length))
         return -T_EFAULT;

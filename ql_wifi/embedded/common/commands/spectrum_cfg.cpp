@@ -228,7 +228,7 @@ Status read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, con
     return STATUS_OK;
 }
 
-// Reads memory banks that are interleaved word by word, one bank after the other.
+// Reads `num` memory banks, one after the other. Their words alternate: each bank has every num-th word.
 template <class Take>
 Status read_capture_banks(VSMP_ADAPTER *pAd, u32 address, u32 num, const Take &take)
 {

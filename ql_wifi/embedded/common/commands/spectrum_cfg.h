@@ -19,7 +19,7 @@ constexpr u32 CAPTURE_BANK_WORDS = 8192, CAPTURE_GROUP_WORDS = 4 * CAPTURE_BANK_
 struct CAPTURE_MEMORY { // the three words at one index contain one sample of each receive path
     u32 Group[3][CAPTURE_GROUP_WORDS];
 };
-// Reads the capture memory. Returns the status of the read that failed.
+// Reads the capture memory. Returns STATUS_OK, or the status of the first read that failed.
 Status Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *, CAPTURE_MEMORY *);
 
 // --- commands, also called by factory tests. True: done --------------------------------------------------------------

@@ -53,7 +53,7 @@ void print_mac_counters(const VSMP_ADAPTER *pAd)
 
 void DisplayTxAgg(VSMP_ADAPTER *pAd)
 {
-    u32 counts[10] = {}; // the first two add up to the total; the others count aggregates of one to eight frames
+    u32 counts[10] = {}; // [0] + [1]: number of all aggregates. [n + 1]: number of aggregates with n frames, 1 to 8
     AsicReadAggCnt(pAd, counts, u32(std::size(counts)));
     const u64 total = u64(counts[0]) + counts[1];
     for (u32 n = 1; total && n <= 8; n++)
@@ -66,8 +66,8 @@ bool is_associated_station(const MAC_TABLE_ENTRY &entry)
     return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC;
 }
 
-// Prints how many frames were sent at one MCS. "AutoMCS" repeats this number, because the chip does not report whether
-// frames were sent at another rate than expected.
+// Prints how many frames were sent at one MCS. The second line, "AutoMCS", is for frames that the chip really sent at
+// this MCS. The chip doesn't report their number, so the line repeats the expected number.
 void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
 {
     if (!sent)
@@ -78,8 +78,8 @@ void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
 }
 
 // Prints the frame counts of each associated station by MCS. Returns false if the firmware does not answer. answers:
-// false if it did not answer an earlier request. Then only older counts are printed, because each request would take
-// seconds.
+// false if the firmware did not answer an earlier request. The function then sends no further requests, which would
+// take seconds each, and prints older counts.
 bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {

@@ -23,8 +23,8 @@ enum : u32 {                   // actions after a new value was stored, in this 
     UPDATE_BEACON = 0x08,      // updates the beacon of the interface
     UPDATE_ALL_BEACONS = 0x10,
 };
-// Runs the actions in `then`, also for commands without a VALUE_ROW. The interface may be null. False: the firmware
-// refused the records or the tuning, and the beacons were not updated.
+// Runs the actions whose bits (UPDATE_*) are set in `then`, also for commands without a VALUE_ROW. The interface may be
+// null. False: the firmware refused to tune the radio, or refused a BSS record. The later actions were skipped.
 bool apply_setting_changes(VSMP_ADAPTER *, WDEV *, u32 then);
 
 // Value for VALUE_ROW::otherwise: the command fails if the number is outside the range.
@@ -68,7 +68,7 @@ Record *record_of_request(VSMP_ADAPTER *pAd)
         return &pAd->ApCfg;
     else if constexpr (std::is_same_v<Record, MBSS_ENTRY>)
         return bss_of_request(pAd);
-    else if constexpr (std::is_base_of_v<Record, APCLI_ENTRY>) // Record may be a base record of APCLI_ENTRY
+    else if constexpr (std::is_base_of_v<Record, APCLI_ENTRY>) // Record may be a base class of APCLI_ENTRY
         return link_of_request(pAd);
     else if constexpr (std::is_same_v<Record, WDEV>)
         return wdev_of_request(pAd);
@@ -77,7 +77,7 @@ Record *record_of_request(VSMP_ADAPTER *pAd)
     else if constexpr (std::is_same_v<Record, WSC_CTRL>)
         return wsc_of_request(pAd);
     else
-        return pAd; // Record is a base record of the adapter
+        return pAd; // Record is a base class of VSMP_ADAPTER
 }
 
 template <class Record, class Value>

@@ -35,7 +35,7 @@ static const char *calibration_path(const VSMP_ADAPTER *pAd)
     return pAd->dev_idx < std::size(paths) ? paths[pAd->dev_idx] : "/etc/CALDATA_default.bin";
 }
 
-static int open_file(OS_FILE *file, const char *caller, const char *path, u32 flags) // returns 0 or -T_*
+static int open_file(OS_FILE *file, const char *caller, const char *path, u32 flags) // returns 0 or an error (-T_*)
 {
     if (!*path) {
         LOG(LOG_HW, LOG_OFF, "%s::Error src or srcf is null\n", caller);
@@ -93,7 +93,9 @@ static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create_file)
             vsmp_ee_write_to_bin(pAd);
             return;
         }
-        if (pAd->e2p_load_failed) // no memory to read the eFuse: the default image must not replace the eFuse's image
+        // The eFuse has an image, but there was no memory to read it. The chip's default image is only for cards that
+        // have no image of their own.
+        if (pAd->e2p_load_failed)
             return;
     }
     if (load_default_eeprom_image(pAd))

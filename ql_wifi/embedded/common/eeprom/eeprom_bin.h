@@ -5,14 +5,14 @@
 
 struct VSMP_ADAPTER;
 
-// Functions of this store for chipOps. vsmp_ee_bin_init loads the image file. The other two functions access the image
-// in memory.
+// chipOps contains these functions if the EEPROM image is in a file, or only in memory (E2P_BIN_MODE). vsmp_ee_bin_init
+// loads the image file. The other two functions access the image in memory.
 void vsmp_ee_bin_init(VSMP_ADAPTER *);
 void vsmp_ee_bin_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
 Status vsmp_ee_bin_write16(VSMP_ADAPTER *, u16 offset, u16 value); // fails if the offset is outside the image
 
-// Loads the image file. False: the file could not be loaded. The image then comes from the eFuse or is the chip's
-// default image. If memory is short, no other image is loaded.
+// Loads the image file. If this fails, loads the image from the eFuse or the chip's default image, and returns false.
+// If memory is short, loads no image, sets e2p_load_failed and returns false.
 bool vsmp_ee_load_from_bin(VSMP_ADAPTER *);
 bool vsmp_ee_write_to_bin(VSMP_ADAPTER *); // returns true if the whole image was written
 

@@ -9,9 +9,9 @@ struct VSMP_ADAPTER;
 
 void efuse_probe(VSMP_ADAPTER *); // sets efuse_present: 1 if the chip has a usable eFuse
 
-// Functions of this store for chipOps. eFuse_init loads the image from the eFuse or, if the eFuse has none, from the
-// image file or the chip's default image. If memory is short, it sets e2p_load_failed. In all cases, it then selects
-// the store E2P_BIN_MODE, whose functions access the image in memory.
+// chipOps uses these functions if the EEPROM image is in the eFuse (E2P_EFUSE_MODE). eFuse_init loads this image or, if
+// the eFuse has none, the image file or the chip's default image. If memory is short, it sets e2p_load_failed. In all
+// cases, it then selects E2P_BIN_MODE: all later accesses go to the image in memory.
 void eFuse_init(VSMP_ADAPTER *);
 // Fails with EFUSE_NO_ANSWER, or with STATUS_FAIL if no eFuse block contains the word.
 Status vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value);

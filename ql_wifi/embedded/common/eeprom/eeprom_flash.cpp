@@ -124,8 +124,8 @@ static bool load_replacement_eeprom_file(VSMP_ADAPTER *pAd)
     return is_there;
 }
 
-// Replaces the last byte of the MAC address, because other boards may use the same replacement image. The new byte is
-// random, or that of the card's previous address if the image is loaded again.
+// Gives the card a MAC address of its own after a file or the chip's default image has replaced an invalid EEPROM
+// image: other boards may use the same image. The last byte becomes random, or that of the card's previous address.
 static void replace_last_mac_byte(VSMP_ADAPTER *pAd)
 {
     u8 *addr = pAd->e2p_buffer + E2P_MAC_ADDRESS;

@@ -12,12 +12,12 @@ struct VSMP_ADAPTER;
 u32 flash_bin_read(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length);
 void flash_bin_write(const u8 *from, u32 offset, u32 length);
 
-// Functions of this store for chipOps. vsmp_nv_init loads the image from the flash. The other functions access the
-// image in memory.
+// chipOps contains these functions if the EEPROM image is in the flash (E2P_FLASH_MODE). vsmp_nv_init loads the image.
+// The other functions access the image in memory.
 void vsmp_nv_init(VSMP_ADAPTER *);
 void vsmp_ee_flash_read(VSMP_ADAPTER *, u16 offset, u16 *value);
 Status vsmp_ee_flash_write(VSMP_ADAPTER *, u16 offset, u16 value); // fails if nothing was written
-// Returns true if the bytes count as blank: their bitwise OR is 0x00 or 0xFF.
+// Reads a range of the image. True: the range counts as blank, because the bitwise OR of its bytes is 0x00 or 0xFF.
 bool vsmp_ee_flash_read_with_range(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
 Status vsmp_ee_flash_write_with_range(VSMP_ADAPTER *, u16 offset, u16 length, const u8 *from);
 

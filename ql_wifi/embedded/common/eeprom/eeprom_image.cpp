@@ -47,7 +47,7 @@ bool load_default_eeprom_image(VSMP_ADAPTER *pAd)
 
 u8 previous_or_random_mac_byte(VSMP_ADAPTER *pAd, const u8 *addr, u32 at)
 {
-    constexpr u32 first = 1, num = 4; // bytes 1 to 4 are never random: callers replace only byte 0 or 5
+    constexpr u32 first = 1, num = 4; // compares bytes 1 to 4: callers may have replaced byte 0 or 5 by a random value
     const u8 *had = pAd->PermanentAddress;
     const bool is_known = std::any_of(had, had + ADDR_LEN, [](u8 byte) { return byte != 0; });
     return is_known && os_equal_mem(had + first, addr + first, num) ? had[at] : RandomByte(pAd) & 0xF8;
@@ -68,7 +68,7 @@ void merge_factory_calibration(VSMP_ADAPTER *pAd)
 // --- stored calibration ------------------------------------------------------------------------------------------
 
 // Reads CAL_BUFFER_SIZE bytes of stored calibration into a buffer, and allocates the buffer if necessary. results:
-// number of bytes that the calibration needs, at most CAL_BUFFER_SIZE. True: at least these bytes were read.
+// number of bytes that the calibration needs, at most CAL_BUFFER_SIZE. True: all bytes of the calibration were read.
 static bool load_calibration_buffer(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffer, u32 offset, u32 results)
 {
     if (!*buffer && os_alloc_mem(pAd, buffer, CAL_BUFFER_SIZE) != STATUS_OK)

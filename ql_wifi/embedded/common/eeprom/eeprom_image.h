@@ -18,9 +18,9 @@ void set_e2p_source(EepromState *, u8 source, const char *name);
 // Copies the chip's default image to e2p_buffer; false: the chip has none.
 bool load_default_eeprom_image(VSMP_ADAPTER *);
 
-// Returns a new value for byte "at" of the MAC address addr, because other cards may have the same address. If the card
-// already had an address from this image (bytes 1 to 4 are equal), returns the byte of that address, so that stations
-// still know the access point. Otherwise returns a random byte.
+// Returns a random value for byte `at` of the MAC address `addr`, because other cards may have the same address. If
+// bytes 1 to 4 are the same in the card's previous address, returns the byte of that address instead, so that stations
+// still know the access point.
 u8 previous_or_random_mac_byte(VSMP_ADAPTER *, const u8 *addr, u32 at);
 
 // Copies the factory calibration from the eFuse to the image in memory. Does nothing for a chip that was not calibrated

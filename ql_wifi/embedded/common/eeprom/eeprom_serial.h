@@ -7,8 +7,8 @@ struct VSMP_ADAPTER;
 
 void detect_eeprom_address_width(VSMP_ADAPTER *); // sets e2p_addr_width to 6 or 8 bits
 
-// Functions of this store for chipOps. The device contains only the first 128 or 512 bytes of the image. The rest comes
-// from the chip's default image, and is only in memory.
+// chipOps contains these functions if the image is in a serial EEPROM (E2P_EEPROM_MODE). The EEPROM contains only the
+// first 128 or 512 bytes of the image. The rest comes from the chip's default image, and is only in memory.
 void vsmp_ee_prom_init(VSMP_ADAPTER *);
 void vsmp_ee_prom_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
 // Fails if the offset is outside the device, or if reading back shows another value.

@@ -5,7 +5,7 @@
 
 #include <span>
 
-// OUIs of these elements. They are locally administered, so no maker's addresses begin with them.
+// OUIs that identify our vendor elements. They are locally administered, so no maker's addresses begin with them.
 constexpr u8 VENDOR_OUI_FORMER[3] = {0x02, 0x56, 0x4E};
 constexpr u8 VENDOR_OUI[3] = {0x02, 0x51, 0x4C};
 

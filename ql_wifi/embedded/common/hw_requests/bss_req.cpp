@@ -71,7 +71,7 @@ static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
-            // after a refusal, the link keeps its old record until the next update
+            // if the firmware refuses the record, the link keeps its old record until the next update
             ignore_failure(send_bss_record_if_changed(pAd, &link.wdev));
 }
 
@@ -148,8 +148,7 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
     }
     // after two refusals, the firmware continues with the old beacon and the old record
     ignore_failure(send_with_one_retry([&] { return QlCmdBcnOffloadSet(pAd, offload); }));
-    // Sends the BSS record again if the channel or its width has changed. Every such change ends in a new beacon. The
-    // firmware has already answered the request with the first record, which was queued before this request.
+    // Every change of the channel or its width ends in a new beacon, so the firmware's BSS record is updated here.
     if (req.Enable && !req.IsTim)
         ignore_failure(send_bss_record_if_changed(pAd, wdev));
 }

@@ -21,10 +21,11 @@ Status HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
 // adds or deletes the firmware's record of a block-ack session; session_type: BA_SESSION_*
 Status HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type);
 // Requests a station's TX counters from the firmware. The firmware resets its counters after each response, so this
-// function adds them to the driver's sums. Sleeps. Doesn't use the queue.
+// function adds them to the driver's sums. Queues no request, but sleeps until the firmware answers.
 Status query_and_add_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
 // Adds the TX counters of all stations to TxSuccessCount, TxFailCount, TxCurBwCount and TxOtherBwCount. Does nothing if
-// the driver adapts the rates, since AsicTxCntUpdate() then counts these frames. Sleeps. Doesn't use the queue.
+// the driver adapts the rates, since AsicTxCntUpdate() then counts these frames. Queues no request, but sleeps until
+// the firmware answers.
 Status update_tx_totals(VSMP_ADAPTER *);
 // queues a call of query_and_add_tx_statistic()
 void HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid);
@@ -39,7 +40,7 @@ Status HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 Status HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 Status HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *, u32 wcid, u8 on);
 // Sends the protection that the interfaces of each band need now. Sends nothing while a private command forces RTS.
-// Fails if the firmware refuses the protection. Sleeps. Doesn't use the queue.
+// Fails if the firmware refuses the protection. Queues no request, but sleeps until the firmware answers.
 Status HwCtrlUpdateProtect(VSMP_ADAPTER *);
 
 // Changes how many packets the firmware's queues may hold. Type 1 sets the limits in PbcUpBound, and type 0 removes all
@@ -54,12 +55,12 @@ void HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *, u8 wdev_idx, u32 len, u8 enable, u8 is_t
 // Starts or ends a TX burst of an interface. Each feature that uses bursts has its own priority, 0 to 8. Among all
 // interfaces with the same EDCA set, the burst with the highest priority applies.
 void HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
-// Starts or ends the interface's TX burst with priority 0. Called when a BSS or a client link starts or ends, and when
-// a station or a repeater client joins. Only for handlers of requests, because this function doesn't queue its firmware
-// command.
+// Starts or ends the interface's usual TX burst, which has the lowest priority, 0. Called when a BSS or a client link
+// starts or ends, and when a station or a repeater client joins. Only for handlers of requests, because this function
+// doesn't queue its firmware command.
 void set_wdev_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
-// Releases the interface's EDCA set. The other interfaces that share the set no longer use the TX bursts of this
-// interface. Only for handlers of requests, because this function doesn't queue its firmware command.
+// Releases the interface's EDCA set. Other interfaces with this set lose the TX bursts that this interface has
+// requested. Only for handlers of requests, because this function doesn't queue its firmware command.
 void release_edca_set(VSMP_ADAPTER *, WDEV *);
 
 // --- radio -------------------------------------------------------------------------------------------------------

@@ -22,10 +22,10 @@
 Status HwCtrlInit(VSMP_ADAPTER *); // fails if the thread does not start or there is no memory
 void HwCtrlExit(VSMP_ADAPTER *);
 
-// Queues a request with a copy of its data. If the data points to allocated memory, the handler frees this memory. If
-// the handler never runs, the queue frees it. A caller that waits must be a thread, but not the thread that runs the
-// requests. Returns:
-// - HWCTRL_STATUS_OK: the request is queued. If the sender waits: the handler has run, with or without success.
+// Queues a request with a copy of its data. With NeedWait, also waits until the request's handler has run: only threads
+// may do this, except for the thread that runs the requests. If the data points to allocated memory, the handler frees
+// this memory. If the handler never runs, the queue frees it. Returns:
+// - HWCTRL_STATUS_OK: the request is queued. With NeedWait: the handler has run, with or without success.
 // - HWCTRL_STATUS_FAIL: the card is gone, the queue refused the request, its handler was never called, or the wait
 //   timed out. After a timeout the handler may still run.
 // - HWCTRL_STATUS_NO_RESOURCE: there was no memory.

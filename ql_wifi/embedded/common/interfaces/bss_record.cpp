@@ -100,8 +100,8 @@ static BSS_RADIO bss_radio_of(const WDEV *wdev)
     return {.Channel = wdev->channel, .Centre = wdev->CentralChannel, .Width = wlan_operate_get_bw(wdev)};
 }
 
-// True: the radio is on the channel of the BSS. False during a scan, and while a channel switch is announced. The BSS
-// record then keeps its previous channel.
+// True: the radio is on the channel of the BSS. False during a scan, and while a channel switch is announced: the
+// caller then leaves the previous channel in the BSS record.
 static bool is_radio_on_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;

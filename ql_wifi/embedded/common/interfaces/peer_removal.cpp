@@ -170,8 +170,8 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
     const auto may_resume =
-        // The peer can use its old record again as soon as its old station entry is free. The removal is stored shortly
-        // before that.
+        // PeerRemovals lists a peer before the driver has deleted the peer's station entry. The peer can't join again
+        // until this entry is free.
         [&](const PEER_REMOVAL &peer) {
             const bool has_left = pAd->MacTab.Content[peer.End.StaRec.WlanIdx].EntryType == ENTRY_TYPE_FREE;
             return is_same(peer) && has_left && !(peer.HasKey && wdev->SecConfig.PairwiseCipher & CIPHER_NONE);
@@ -182,7 +182,7 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
         return !any_peer_removal(pAd, is_same);
     WIFISYS_STA_REC &record = end.StaRec;
     *wcid = record.WlanIdx;
-    // the firmware still has this record, so the driver lists it again, to delete it when the peer leaves
+    // the firmware still has this record: without the driver's copy, nobody would delete it when the peer leaves
     if (record.EnableFeature) {
         record.ConnectionState = STA_REC_STATE_CONNECT;
         WifiSysAddStaRec(pAd, &pAd->MacTab.tr_entry[record.WlanIdx], record);

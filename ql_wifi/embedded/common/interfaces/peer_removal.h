@@ -10,18 +10,19 @@
 // If the chip has no frames for the peer, the request is sent at once. Otherwise it is sent when the chip has returned
 // all these frames, or has returned none for 5 s. Doesn't sleep.
 void delete_station_record_after_tx(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, const WIFISYS_REQ &end);
-// Deletes the records whose delay is over. Called every 100 ms, and before BSSs end.
+// Deletes the chip's records of peers that have left, if the chip has returned their last frame, or has returned none
+// for 5 s. Called every 100 ms, and before BSSs end.
 void finish_due_peer_removals(VSMP_ADAPTER *);
 
 // A set of interfaces has one bit for each interface, by its index in wdev_list.
 constexpr u32 ALL_INTERFACES = ~0u;
 inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_NUM_MAX ? 1u << wdev->wdev_idx : 0; }
 
-// Called before interfaces close or restart. Sleeps until the chip has returned all frames for peers that have left
-// these interfaces, and all group frames, whose key is deleted with the BSS. Gives up on the peers after 1 s: their
-// records then stay after the interface has closed. Gives up on group frames if none was returned for 3 s. Doesn't wait
-// while a channel switch or a scan interrupts the band. Finally calls finish_due_peer_removals(), because the records
-// of peers must be deleted before the record of their BSS.
+// Called before interfaces close or restart. Sleeps until the chip has returned these frames:
+// - frames for peers that have left the interfaces. After 1 s, gives up: the peers' records then outlive the interface.
+// - group frames, whose key is deleted with the BSS. Gives up if none was returned for 3 s.
+// Doesn't wait while a channel switch or a scan interrupts the band. Finally calls finish_due_peer_removals(), because
+// the records of peers must be deleted before the record of their BSS.
 void wait_for_tx_and_finish_removals(VSMP_ADAPTER *, u32 interfaces);
 
 // Called when a peer joins its network again. If the chip still has frames for the peer, the peer keeps its key and its

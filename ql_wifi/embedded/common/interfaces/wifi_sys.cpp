@@ -215,7 +215,7 @@ static u8 station_record_state(const MAC_TABLE_ENTRY *entry, u8 port_secured, co
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     const bool authenticates = (sec.AuthMode & AKM_WITH_HANDSHAKE) || sec.IEEE8021X == 1 || assoc->bWscCapable ||
-                               // WEP stations count as well, because the chip gets their key next
+                               // a WEP station needs a record, because the chip gets the station's key next
                                sec.PairwiseCipher & CIPHER_WEP;
     const bool stays = port_secured == PORT_SECURED || (port_secured == PORT_NOT_SECURED && authenticates);
     return stays ? STA_REC_STATE_CONNECT : STA_REC_STATE_DISCONNECT;
@@ -265,7 +265,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         req.StaRec = make_station_record(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
         WifiSysDelStaRec(pAd, &tr);
     }
-    req.SkipTxBurst = is_peer_type(entry->EntryType); // the interface's other stations keep their TX burst
+    req.SkipTxBurst = is_peer_type(entry->EntryType); // the interface keeps its TX burst for its other stations
     delete_station_record_after_tx(pAd, entry, req);
     CheckBMCPortSecured(pAd, entry, FALSE);
 }

@@ -18,7 +18,7 @@ void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // clears the records of 
 void WifiSysOpen(VSMP_ADAPTER *, WDEV *);
 void WifiSysClose(VSMP_ADAPTER *, WDEV *);
 // Waits up to 30 s until all queued requests have ended. Returns STATUS_OK if the firmware has accepted the interface's
-// address, BSS and channel, and a BSS that may send beacons has memory for them.
+// address, BSS and channel. Also fails if there was no memory for the beacons of the BSS.
 Status check_wdev_accepted_by_fw(VSMP_ADAPTER *, const WDEV *);
 
 // --- a BSS of the access point and its stations ------------------------------------------------------------------

@@ -87,8 +87,8 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
         disconnect_refused_station(pAd, peer->wcid);
 }
 
-// Returns the station entry for the peer of a client link or of a repeater client. Null: the peer has left the station
-// table, and its record has ended.
+// Returns the station entry for the root access point of a client link or of a repeater client. Null: the entry was
+// already deleted, and with it the peer's record (StaRec).
 static TR_ENTRY *find_link_or_client_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 cli_idx)
 {
     if (cli_idx == CLI_IDX_LINK) {

@@ -80,8 +80,8 @@ Status HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool wait
 // --- handlers; they send the snapshot in the request, because the driver's record may have changed meanwhile -------
 void disconnect_refused_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    // The group frames of a client link have an entry without a peer. If the firmware refused this entry, the link's
-    // root access point is disconnected, because the link would receive no broadcasts.
+    // The group frames of a client link have a WCID that belongs to no peer. If the firmware refused the record of this
+    // WCID, the link would receive no broadcasts, so its root access point is disconnected.
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.bValid && link.wdev.bss_info_argument.BcMcWlanIdx == wcid)
             wcid = link.RootWcid;
@@ -140,7 +140,7 @@ static void send_wifisys_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 static void handle_interface_close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     send_wifisys_records(pAd, req);
-    // If the sender has stopped waiting, the interface may be up again. Then it keeps its band.
+    // The interface may be open again, since WifiSysClose() waits only 2 s for this request. It then keeps its band.
     if (HcIsRadioAcq(req.pWdev) && wlan_operate_get_state(req.pWdev) == WLAN_OPER_STATE_CLOSE)
         HcReleaseRadioForWdev(pAd, req.pWdev);
 }
@@ -187,7 +187,7 @@ static void reset_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
 static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const u8 wcid = req.StaRec.WlanIdx;
-    // the WCID becomes free when send_wifisys_records() ends the station's record
+    // another peer can get this WCID only after send_wifisys_records() has deleted the chip's record
     HcReleaseUcastWcid(pAd, req.pWdev, wcid);
     send_wifisys_records(pAd, req);
     if (wcid < HcGetMaxStaNum(pAd))

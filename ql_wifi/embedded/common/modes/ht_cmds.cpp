@@ -75,7 +75,7 @@ static bool apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 want
         return true;
     }
     Set(wdev, before);
-    wlan_operate_set_ht_bw(wdev, ht_bw); // the width in use: 20 MHz if a neighbouring BSS forbids 40 MHz
+    wlan_operate_set_ht_bw(wdev, ht_bw); // restores the width in use, which a neighbouring BSS may limit to 20 MHz
     apply_setting_changes(pAd, wdev, UPDATE_HT_VHT);
     if (settles)
         update_5g_bandwidths(pAd);

@@ -52,7 +52,7 @@ static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const 
         last = supported[i] + supported[i + 1] - 1;
     }
     u8 side = wlan_operate_get_ext_cha(wdev);
-    if (side == EXT_CHA_NONE) // at 20 MHz, uses the side that the BSS will have at 40 MHz again
+    if (side == EXT_CHA_NONE) // the BSS uses 20 MHz for now: checks the side that it will use at 40 MHz
         side = choose_secondary_channel_offset(wdev->sys_handle, wdev->channel, wlan_config_get_ext_cha(wdev));
     if (side == EXT_CHA_ABOVE)
         return last >= wdev->channel + 4;
@@ -71,8 +71,8 @@ void ht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<const u
         announce_non_greenfield_station(pAd, wdev);
     }
 
-    // A BSS on 2.4 GHz may use 20 MHz only to protect neighbouring networks. A station that associates meanwhile keeps
-    // 40 MHz as its maximum, and uses 40 MHz as soon as the BSS does.
+    // To protect neighbouring networks, a BSS on 2.4 GHz sometimes uses 20 MHz, although 40 MHz is configured. A
+    // station that associates meanwhile keeps 40 MHz as its maximum, and uses 40 MHz as soon as the BSS does.
     const bool will_widen = wdev->wdev_type == WDEV_TYPE_AP && !is_5g_channel(wdev->channel);
     const bool wide = info & HT_CAP_WIDTH_40 && wlan_config_get_ht_bw(wdev) == HT_BW_40M &&
                       (will_widen || wlan_operate_get_ht_bw(wdev) == HT_BW_40M) &&

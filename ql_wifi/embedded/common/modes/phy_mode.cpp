@@ -44,15 +44,15 @@ static bool has_enabled_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 // True: the interface may start on the band's channel. The region must allow the channel, and the channel must be wide
 // enough for the interface. The width doesn't matter if other interfaces already use the channel, or if a client link
-// will search it.
+// will search for its root access point there.
 static bool may_keep_band_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return IsChannelInList(pAd, channel) && (HcBandHasOtherOpenWdev(pAd, wdev) || has_enabled_link_on_band(pAd, wdev) ||
                                              !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
-// True: other BSSs of the band still use the interface's channel, although the region doesn't allow it. The region
-// allows another channel, to which the whole band can switch.
+// True: the region doesn't allow the interface's channel, but other BSSs of the band still use it, and the region
+// allows another channel for the whole band.
 static bool is_unlisted_channel_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const auto serves = [wdev](const MBSS_ENTRY &bss) {

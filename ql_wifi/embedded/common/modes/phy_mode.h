@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Sets the mode of the interface's band, a channel of this band, and all settings that depend on the mode.
+// Sets the mode of the interface's band, with all settings that depend on it, and another channel if necessary.
 void VSMPSetPhyMode(VSMP_ADAPTER *, WDEV *, u8 phy_mode);
 void SetCommonHtVht(VSMP_ADAPTER *, WDEV *); // applies the HT and VHT settings of the interface's mode
 // above: 1 for a secondary channel above the primary channel, 0 for one below.

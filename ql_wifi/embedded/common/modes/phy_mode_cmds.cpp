@@ -34,8 +34,8 @@ static bool restart_bands_with_mode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode)
         if (HcIsRadioAcq(other)) // a client link, or an interface that a factory test uses
             VSMPSetPhyMode(pAd, other, mode);
     }
-    // Sets the mode of each band to that of one BSS, which removes old modes. The other BSSs add their modes when they
-    // start.
+    // Removes modes that no BSS uses any more from each band's PhyMode. HcSetPhyMode() first leaves only the modes of
+    // one BSS. The other BSSs add their modes in APStartUpByRf().
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         if (bss.wdev.if_up_down_state && wmode_2_rfic(bss.wdev.PhyMode) & bands)
             HcSetPhyMode(pAd, bss.wdev.PhyMode);

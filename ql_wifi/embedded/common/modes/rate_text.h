@@ -21,7 +21,7 @@ TX_RATE_WORD rate_from_statistic(const u8 (&last_rate)[8]); // last_rate: TX_STA
 
 struct VSMP_ADAPTER;
 class ReplyText;
-// Adds a line with the rate to the reply. For a received CCK or OFDM frame, MCS is the rate code from the frame itself.
+// Adds a line with the rate to the reply. CCK and OFDM: MCS is a rate code for a received frame, else a rate index.
 void StatRateToString(VSMP_ADAPTER *, ReplyText &, u8 is_received, TX_RATE_WORD);
 
 struct SHORT_TEXT { // a short text, for example a table column that is padded later

@@ -133,7 +133,7 @@ struct VHT_NDPA {
     le16 Duration;
     u8 Ra[ADDR_LEN], Ta[ADDR_LEN];
     u8 Token;     // bits 2 to 7: dialog token; bits 0 and 1 are reserved
-    le16 StaInfo; // bits 0 to 11: AID. The other bits request feedback for a single user, with one column
+    le16 StaInfo; // bits 0 to 11: AID. The other bits are 0, which requests single-user feedback
 };
 WIRE_SIZE(VHT_NDPA, 19);
 

@@ -89,8 +89,8 @@ static u16 limit_vht_mcs_map_at_160_mhz(u16 own, u16 peer, u8 own_streams, bool 
     return own | 0x000C;
 }
 
-// Limits our capability to two streams, for a station that supports 160 MHz. True: at least one direction is limited to
-// a single stream.
+// Limits our VHT capability for a station that supports 160 MHz. In each direction, two streams remain, or a single one
+// if the station or our interface has only one. True: a single stream remains in at least one direction.
 static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_CAPABILITY &peer)
 {
     if (!(peer.Info & VHT_CAP_WIDTH_SET))

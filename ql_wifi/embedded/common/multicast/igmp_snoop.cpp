@@ -24,14 +24,14 @@ struct GroupAddr {
     bool is_link_local;
 };
 
-// Returns the MAC address of an IPv4 group. is_link_local: the chip's table must not contain this address, because all
-// hosts need its frames, even hosts that never report their membership. This is true for the groups 224.0.0.x.
-// Multicast streams use groups 239.0.0.x, which have the same MAC addresses. For them it is true only if the address is
-// also that of IGMP queries, mDNS or LLMNR.
+// Returns the MAC address of an IPv4 group. is_link_local: all hosts need the frames to this address, even hosts that
+// never report their membership, so the chip's table must not contain the address.
 GroupAddr ipv4_group_to_mac(const u8 *ip)
 {
     constexpr u8 queries = 1, names = 251, other_names = 252;
     const bool looks_local = !(ip[1] & 0x7F || ip[2]);
+    // The groups 224.0.0.x are for all hosts. A stream to 239.0.0.x uses the same MAC address, but goes only to its
+    // members, unless IGMP queries, mDNS or LLMNR use this address, too.
     const bool is_needed_by_all_hosts = ip[0] == 224 || ip[3] == queries || ip[3] == names || ip[3] == other_names;
     return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}, looks_local && is_needed_by_all_hosts};
 }
@@ -224,7 +224,7 @@ struct GroupMemberList {
         return std::strlen(token) == MAC_TEXT_LEN ? parse_colon_separated_mac(token, group->byte)
                                                   : parse_ipv4_group(token, group);
     }
-    // Reads the next member's address. False: there are no more members, or *malformed is true.
+    // Reads the address of the group's next member. False: there are no more members, or *malformed is true.
     bool member(u8 *addr, bool *malformed)
     {
         while (const char *token = next_address_token()) {

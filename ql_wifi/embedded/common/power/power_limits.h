@@ -9,7 +9,7 @@ struct VSMP_ADAPTER;
 // Loads the regulatory power limits. Returns true if they were loaded, or if there is no file: the board then has no
 // limits. Returns false if the file can't be read, or if there is no memory.
 bool VSMPSetSingleSKUParameters(VSMP_ADAPTER *);
-// Loads the power limits for beamforming. Returns the same values as VSMPSetSingleSKUParameters().
+// Loads the power limits for beamforming. Returns true also if there is no file, and false after an error.
 bool VSMPSetBfBackOffParameters(VSMP_ADAPTER *);
 void VSMPResetSingleSKUParameters(VSMP_ADAPTER *);
 void VSMPResetBfBackOffTable(VSMP_ADAPTER *);

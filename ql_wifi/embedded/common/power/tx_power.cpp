@@ -62,7 +62,7 @@ static u8 rate_power_offset(const u32 *words, s32 place)
     return words[place / 8] >> shift[place % 8] & 0xF;
 }
 
-// Returns the power offset of the reference rate. Frames at this rate are sent with the base power.
+// Returns the power offset of the reference rate. Frames at this rate are sent with the base power (VSMP_GetTxPwr).
 static u8 reference_rate_power_offset(const u32 *words, TX_RATE_WORD rate, u8 tx_paths)
 {
     const auto bits_8_to_11 = [words](u32 word) { return u8(words[word] >> 8 & 0xF); };

@@ -11,7 +11,8 @@
 
 struct BAND_FILES { // profile files of one card
     const char *path_2g, *path_5g, *merged;
-    // The device names of 2.4 GHz BSSs begin with this prefix. Its third letter is appended to the second link's name.
+    // The device names of 2.4 GHz BSSs begin with this prefix. Its third letter also marks the 2.4 GHz client link.
+    // With "vnx", the devices are "vnx0" and "apclix0".
     const char *prefix;
 };
 static constexpr BAND_FILES kFiles[] = {
@@ -68,7 +69,7 @@ static void store_merge_result(VSMP_ADAPTER *pAd, const BAND_FILES &files, const
 
 int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
 {
-    multi_profile_exit(pAd); // a failed start of the card may have left an old result
+    multi_profile_exit(pAd); // clears the result of an earlier merge, which stays if the start of the card fails
     const u32 card = get_dev_config_idx(pAd);
     if (card >= std::size(kFiles))
         return PROFILE_NOT_MERGED;

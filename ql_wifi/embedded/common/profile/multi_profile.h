@@ -21,14 +21,14 @@ u8 is_multi_profile_enable(const VSMP_ADAPTER *);
 u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *);
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *);
 
-// Both functions change the device name of an interface from the 2.4 GHz file of a merged profile, and keep all other
-// names. For a BSS, "name" gets another prefix, and *bss becomes the index of the BSS in the 2.4 GHz file. For a client
-// link, one letter is appended to "name".
+// With a profile for each band, the network devices on 2.4 GHz have names of their own, such as "vnx0" and "apclix0".
+// These functions change the prefix in "name" for such a device, and keep it for a device on 5 GHz. For a BSS on 2.4
+// GHz, *bss becomes its index in the 2.4 GHz file.
 void multi_profile_devname_req(VSMP_ADAPTER *, char *name, u8 *bss); // name: 32 bytes
 void multi_profile_apcli_devname_req(VSMP_ADAPTER *, char *name, u32 link);
 
-// These functions are for keys with one value for each band. "order" is the position of a value in the key's list: 0 is
-// the value for 2.4 GHz, or for 5 GHz in a merged profile. vsmp_band_index_get_by_order() returns the band of this
-// value. vsmp_band_wmode_match_by_order() returns true if a wireless mode belongs to the band.
+// Some profile keys have a list with one value for each band. The first value is for 2.4 GHz. If the profile was merged
+// from a file for each band, the first value is for 5 GHz. vsmp_band_index_get_by_order() returns the band of the value
+// at position "order", 0 or 1. vsmp_band_wmode_match_by_order() returns true if a wireless mode belongs to this band.
 u8 vsmp_band_index_get_by_order(const VSMP_ADAPTER *, u32 order);
 bool vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *, u8 wmode, u32 order);

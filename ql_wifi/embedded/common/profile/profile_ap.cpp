@@ -1,5 +1,5 @@
-// Applies the profile's keys for protection, thresholds, options of BSSs, channel selection, radar, beamforming and
-// access lists.
+// Applies the profile's settings for 802.11g protection, thresholds, options of BSSs, channel selection, radar,
+// beamforming and access lists.
 #include "ql_wifi/embedded/ap/commands/ap_cfg.h"
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
@@ -59,9 +59,9 @@ static constexpr PROFILE_KEY kDirectLink[] = {
      "I/F(vn%d) DLSCapable=%d\n"},
 };
 
-// Sets U-APSD for each BSS. A single value applies to all BSSs. Client links get the value of the first BSS. In a
-// merged profile, the second link gets the value of the first 2.4 GHz BSS. The key ApCliAPSDCapable, which is read
-// later, can replace these values.
+// Sets U-APSD for each BSS. A single value applies to all BSSs. Client links get the value of the first BSS. If each
+// band has its own profile file, the link on 2.4 GHz gets the value of the first BSS on 2.4 GHz. The key
+// ApCliAPSDCapable, which is read later, can replace these values.
 static void load_uapsd_settings(const PROFILE &profile, const PROFILE_KEY &row)
 {
     AP_CFG &ap = profile.pAd->ApCfg;

@@ -1,5 +1,5 @@
-// Applies the profile's keys for client links. Their authentication and encryption are read in
-// security/sec_profile.cpp.
+// Applies the profile's settings for client links, except for authentication and encryption, which
+// security/sec_profile.cpp reads.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

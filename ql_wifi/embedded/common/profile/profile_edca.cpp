@@ -8,8 +8,8 @@
 #include <algorithm>
 
 // --- WMM on or off -----------------------------------------------------------------------------------------------
-// Switches the EDCA parameters of a BSS and of the shared EDCA set 0 on or off. BSS 0 sets this value for all
-// interfaces.
+// Marks the EDCA parameters of a BSS as valid or invalid, and also the EDCA set 0, which BSSs share. For BSS 0, marks
+// the parameters of all interfaces.
 static void set_edca_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
 {
     pAd->CommonCfg.APEdcaParm[0].bValid = valid;
@@ -33,7 +33,7 @@ void load_wmm_flags_and_edca_defaults(const PROFILE &profile)
     if (!read_profile_value(profile, "WmmCapable", 32, TRIM))
         return;
     const VALUE_LIST values = split_values(profile.value);
-    // true: WMM is on for this BSS or an earlier one, so a BSS without WMM no longer clears the shared set's bValid
+    // true: a BSS has WMM. Later BSSs without WMM must then not mark the shared EDCA set 0 as invalid.
     bool any = false;
     if (values.num)
         set_default_edca_sets(profile.pAd);

@@ -25,8 +25,8 @@ static Status close_file(OS_FILE *file, const char *path)
 }
 
 // True: the file contains zeros where text should be, as after a power cut during a write. Such a file is refused: if
-// it has lost the line with a passphrase, a network would start without encryption. Zeros behind the last line are
-// allowed, and one zero behind the last word.
+// it has lost the line with a passphrase, a network would start without encryption. Zeros behind a complete line are
+// allowed, and so is a single zero at the end of the file, which only ends the string.
 static bool has_zeroed_text(const char *text, s32 bytes)
 {
     const s32 len = s32(std::strlen(text));

@@ -13,7 +13,7 @@ bool read_nonempty_value(const PROFILE &profile, const char *key)
 {
     if (!read_profile_value(profile, key, PROFILE_VALUE_SIZE, TRIM))
         return false;
-    trim_end(profile.value); // removes the carriage return, which alone is not a value
+    trim_end(profile.value); // if lines end with CR LF, an empty value would otherwise be a carriage return
     return profile.value[0];
 }
 

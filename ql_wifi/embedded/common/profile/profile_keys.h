@@ -66,17 +66,19 @@ s32 store_config_field(Record &record, Value Record::*field, s32 value)
     return value;
 }
 
-// A key with one value for each band: first 2.4 GHz, or first 5 GHz in a merged profile. Each value is stored for all
-// BSSs whose wireless mode belongs to its band.
+// A key with one value for each band: first 2.4 GHz, then 5 GHz. In a profile that was merged from a file for each
+// band, 5 GHz comes first. Each value is stored for all BSSs with a wireless mode of its band.
 struct BAND_KEY {
     const char *key;
     u32 most; // maximum number of values
     s32 (*filter)(s32);
     void (*set)(WDEV *, s32 value);
-    const char *line = nullptr; // log format with two numbers, position and value. If "names" is set: with one text
+    // Log format for two numbers: the value's position in the list, and the value. If "names" is set, the format is for
+    // the value's name instead.
+    const char *line = nullptr;
     u8 level = LOG_TRACE;
     const char *const *names = nullptr;
-    NumberFilter second_name = is_nonzero; // returns 1 if names[1] is logged for a value, 0 for names[0]
+    NumberFilter second_name = is_nonzero; // returns 1 for values that are logged as names[1], and 0 for names[0]
 };
 void load_band_keys(const PROFILE &, std::span<const BAND_KEY>);
 

@@ -24,8 +24,8 @@ struct MERGE {
     u32 len;
 };
 
-// Selects the value for BSSs that have no value in a file's list. They get the value that they would have if this file
-// were read alone.
+// A list in one of the two files may have fewer values than BSSs, but the merged list needs a value for each BSS. This
+// enum selects the missing values: those that the BSSs would have if the driver read only this file.
 enum ListExtension : u8 {
     NO_EXTENSION, // BSSs behind the end of the list get MERGE_RULE::filler, or the last value if the filler is null
     EXTEND_SINGLE_VALUE, // a single value applies to all BSSs; a list with more values is handled like NO_EXTENSION
@@ -37,12 +37,12 @@ struct MERGE_RULE {
     void (*apply)(MERGE &, const MERGE_RULE &);
     const char *filler = nullptr; // value for BSSs behind the end of a list; null: the last value is repeated
     u8 trim = TRIM;               // TRIM: spaces in front of a list are skipped
-    u8 first = 1;                 // numbered keys: number of the first BSS
-    const char *list = nullptr;   // name of the key without a number. Its value is a list, or belongs to the first BSS
+    u8 first = 1;                 // if the key contains the number of a BSS, such as "SSID%d": number of the first BSS
+    const char *list = nullptr;   // key without a number, such as "SSID": contains a list, or the first BSS's value
     ListExtension list_extension = NO_EXTENSION;
     bool may_have_semicolon = false; // true: in a file with one BSS, the value may contain a ";"
 
-    // Value for a file without the key: the default that applies when this file is read alone. Null: the filler.
+    // Value for the BSSs of a file that lacks the key: the driver's default for this key. Null: `filler` is used.
     const char *if_key_missing = nullptr;
     const char *if_key_missing_2g = nullptr; // default for a 2.4 GHz file without the key; null: if_key_missing applies
 };
@@ -95,8 +95,8 @@ void write_merged_value(MERGE &merge, const char *key)
     write_merged_line(merge, key);
 }
 
-// Writes the value that was read last. If the key was not found, removes its lines from the merged text: they come from
-// the 5 GHz file, where the number in the key means another BSS or client link.
+// Writes merge.value to the merged text, as the value of the key. If there is no value (found is false), removes the
+// key: a line such as NasId3 may have been copied from the 5 GHz file, although BSS 3 of the merged text is on 2.4 GHz.
 void write_or_remove_key(MERGE &merge, const char *key, bool found)
 {
     if (found)
@@ -157,8 +157,8 @@ const char *value_beyond_list(const MERGE_RULE &rule, const Values &values, u32 
     return rule.filler ? rule.filler : values[num - 1];
 }
 
-// Appends exactly "count" values from the file's list: cuts a longer list, and fills up a shorter one. This keeps the
-// values of the other file at the positions of their BSSs.
+// Appends exactly "count" values from the list of one file to the merged list: cuts a longer list, and fills up a
+// shorter one. Otherwise, the values of the second file would be at wrong positions.
 void append_bss_value_list(MERGE &merge, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
 {
     Values values;
@@ -178,7 +178,7 @@ bool either_file_has_key(const MERGE &merge, const char *key)
 
 void write_merged_list(MERGE &merge, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
 {
-    // False: files without the key have different defaults, so the line must be written.
+    // If neither file has the key, the line is only needed when the two bands have different defaults.
     const bool same_default_in_both_files = !rule.if_key_missing_2g;
     if (same_default_in_both_files && !either_file_has_key(merge, rule.key))
         return;
@@ -206,8 +206,8 @@ void write_wireless_modes(MERGE &merge, const MERGE_RULE &rule)
     is_list ? write_value_per_bss(merge, rule) : write_terminated_list_per_bss(merge, rule);
 }
 
-// Writes the value for 2.4 GHz first, because these keys are read in this order. If a file has two values, the value of
-// its own band is used.
+// Writes the value for 2.4 GHz first, because the driver reads these keys in this order. Each of the two files belongs
+// to one band: if a file has values for both bands, only the value for its own band is used.
 void write_band_values_2g_first(MERGE &merge, const MERGE_RULE &rule)
 {
     if (!either_file_has_key(merge, rule.key))
@@ -236,7 +236,7 @@ void write_joined_values(MERGE &merge, const MERGE_RULE &rule)
         write_merged_line(merge, rule.key);
 }
 
-// The n-th line of a RADIUS key contains the n-th server of each BSS.
+// A key such as RADIUS_Server has up to two lines: one for the first server of each BSS, one for the second.
 constexpr u32 RADIUS_LINES = 2;
 
 void write_radius_lines(MERGE &merge, const MERGE_RULE &rule)
@@ -315,7 +315,7 @@ void write_text_line_per_bss(MERGE &merge, const MERGE_RULE &rule)
     remove_key_lines(rule.list, merge.out);
 }
 
-// Writes the value of the 2.4 GHz file's client link, which is the second link of the merged profile.
+// Copies a value for the client link from the 2.4 GHz file. In the merged text, this link is the second one.
 void write_second_link_value(MERGE &merge, const MERGE_RULE &rule)
 {
     write_or_remove_key(merge, KEY_NAME(rule.key, 1), read_file_value(merge, FILE_2G, rule.list, KEEP_SPACES));
@@ -354,14 +354,14 @@ bool build_line_from_value(MERGE &merge, u32 file, const char *key)
     return true;
 }
 
-// Builds the line of an EDCA set. For set 0, the lists of the file have priority over its key APEdca0.
+// Builds the value of the key APEdca<set> from one file. For set 0, the keys in kApLists have priority over APEdca0.
 bool build_edca_set_line(MERGE &merge, u32 file, u32 set)
 {
     return (set == 0 && build_line_from_edca_lists(merge, file, kApLists, "1;")) ||
            build_line_from_value(merge, file, KEY_NAME("APEdca%d", set));
 }
 
-constexpr u8 SET_NONE = WMM_SET_NUM; // no number was assigned to the set; a BSS with this number uses set 0
+constexpr u8 SET_NONE = WMM_SET_NUM; // marks an EDCA set that the merged text lacks. Its BSSs use set 0 instead
 
 struct EDCA_RENUMBERING {
     u8 of_bss[FILE_NUM][MAX_MBSSID_NUM];
@@ -381,8 +381,8 @@ u8 lowest_free_edca_set_number(const EDCA_RENUMBERING &moves)
     return u8(std::find(moves.taken, std::end(moves.taken), false) - moves.taken);
 }
 
-// Assigns numbers to the EDCA sets that BSSs use. Sets of the 5 GHz file keep their numbers. Sets of the 2.4 GHz file
-// get free numbers.
+// Chooses the numbers that the EDCA sets in use have in the merged text. The sets of the 5 GHz file keep their numbers,
+// and those of the 2.4 GHz file get free numbers.
 void assign_edca_set_numbers(MERGE &merge, const char *key, EDCA_RENUMBERING &moves)
 {
     for (u32 file : kFiles) {
@@ -403,8 +403,8 @@ void assign_edca_set_numbers(MERGE &merge, const char *key, EDCA_RENUMBERING &mo
     }
 }
 
-// Builds the line of each EDCA set, in the order of the new numbers, and calls act(number) for it. False: there is no
-// set.
+// For each EDCA set of the merged text, in the order of their numbers: builds the value of the key APEdca<number>, and
+// calls act(number). False: there is no EDCA set.
 template <class Do>
 bool for_each_edca_set_line(MERGE &merge, const EDCA_RENUMBERING &moves, Do act)
 {
@@ -468,7 +468,7 @@ void write_bss_edca(MERGE &merge, const MERGE_RULE &rule)
             else
                 remove_key_lines(to, merge.out);
         }
-    for (const char *list : kBssLists) // these lists would apply to every BSS
+    for (const char *list : kBssLists) // lists of the 5 GHz file would also apply to the BSSs on 2.4 GHz
         remove_key_lines(list, merge.out);
 }
 
@@ -480,7 +480,7 @@ void write_ack_policies(MERGE &merge, const MERGE_RULE &rule)
                                read_file_value(merge, file, KEY_NAME(rule.key, i), TRIM);
             write_or_remove_key(merge, KEY_NAME(rule.key, i + first_bss(merge, file)), found);
         }
-    remove_key_lines(rule.list, merge.out); // AckPolicy would override the policies of single BSSs
+    remove_key_lines(rule.list, merge.out); // AckPolicy would override APAckPolicy<n>, the policies of single BSSs
 }
 
 // --- rules for single keys, in the order of the merged lines; all other keys are copied from the 5 GHz file ----

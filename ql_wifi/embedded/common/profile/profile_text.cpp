@@ -51,7 +51,7 @@ bool has_default_marker(const char *text)
     return !(is_key && has_key_above) && (!ignores_passphrase || std::strstr(marker, "\nWPAPSK"));
 }
 
-// Returns the next line of the key that begins behind "from", or null.
+// Returns the first line behind "from" that contains this key, or null.
 static const char *find_key_line(const char *key, const char *from)
 {
     const std::size_t len = std::strlen(key);
@@ -267,7 +267,7 @@ static u64 parse_ipv4_part(const char **text)
 
 bool vsinet_aton(const char *text, u32 *addr)
 {
-    u32 upper = 0; // all parts but the last, one byte each
+    u32 upper = 0; // the numbers in front of the last dot, one byte each
     u32 parts = 0;
     u64 last = parse_ipv4_part(&text);
     for (; *text == '.'; parts++) {

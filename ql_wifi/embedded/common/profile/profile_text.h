@@ -30,10 +30,10 @@ bool VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text
 // advances *offset, which begins with 0.
 bool VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 size, const char *text, u8 trim);
 
-// Changes a text in a buffer of PROFILE_TEXT_SIZE bytes: removes the key's first line, and appends the new line.
-// Returns true. If the text has no marker or the new line doesn't fit, returns false and leaves the text unchanged.
+// Changes a text in a buffer of PROFILE_TEXT_SIZE bytes: removes the key's first line, and appends the new line. False:
+// the text is unchanged, because it has no "Default" marker, or because the new line doesn't fit.
 bool VSMPSetKeyParameter(const char *key, const char *value, u32 value_size, char *text);
-// Like VSMPSetKeyParameter, but keeps existing lines of the key, and needs no marker.
+// Like VSMPSetKeyParameter, but keeps existing lines of the key, and needs no "Default" marker.
 bool VSMPAddKeyParameter(const char *key, const char *value, u32 value_size, char *text);
 // Replaces the value in the key's first line, which is the one that counts, or appends a line. Returns false and leaves
 // the text unchanged if the value doesn't fit.

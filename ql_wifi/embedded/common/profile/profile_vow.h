@@ -1,5 +1,5 @@
-// Applies the profile's keys for airtime fairness (VOW), random early drop and CP support. "value" is a buffer of
-// PROFILE_VALUE_SIZE bytes.
+// Applies the profile's settings for airtime fairness (VOW) and random early drop, and reads CP_SUPPORT, a mode whose
+// meaning only the firmware knows. "value" is a buffer of PROFILE_VALUE_SIZE bytes.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -1,4 +1,4 @@
-// Applies the profile's keys for WPS, and some other keys that are read after them.
+// Applies the profile's settings for WPS, and also EntryLifeCheck, PS_RETRIEVE, IcapMode and NET_TXQ_LEN.
 #include "ql_wifi/embedded/common/profile/profile_wsc.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"

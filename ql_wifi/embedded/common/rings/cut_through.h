@@ -49,8 +49,8 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 // cut_through_tx_state() returns true if all of the given bits are set for the ring. With CT_BOTH_RINGS, one ring with
 // all of these bits is enough.
 bool cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
-// block 1: sets the bits, and stops the device's queue. block 0: clears the bits. If there is no memory to remember the
-// device, its queue keeps running.
+// block 1: sets `bits` (CT_BLOCK_*) for the ring, and stops the device's transmit queue. If there is no memory to
+// remember the device, its queue keeps running. block 0: clears `bits`.
 void cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);
 // Wakes the devices that were stopped for lack of tokens, if enough tokens are free again.
 void wake_devices_when_tokens_are_free(CT_CTRL_BLOCK *);

@@ -143,8 +143,8 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     VS54XXDMADisable(pAd);
     os_msec_delay(1);
     pAd->bPdmaReset = 1;
-    // Only one buffer of RX ring 0 is dropped after this reset, because each buffer may contain a frame. Firmware
-    // events are in ring 1, and are read as usual.
+    // After a reset, received frames are dropped until RxDropCount reaches PDMA_RESET_DROPS. Here, the count begins so
+    // high that only one frame is lost. Firmware events (ring 1) are read as usual.
     pAd->RxDropCount = PDMA_RESET_DROPS - 1;
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_25, GLO_RESET_25);
     reset_host_interface(pAd);

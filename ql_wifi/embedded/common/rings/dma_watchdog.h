@@ -13,11 +13,12 @@ void QLPciPollTxRxEmpty(VSMP_ADAPTER *);
 // waits.
 void PDMAWatchDog(VSMP_ADAPTER *);
 void PSEWatchDog(VSMP_ADAPTER *);
-bool PciMonitorRxPse(VSMP_ADAPTER *); // checks the PSE; returns true if the ten checks before this one found it stuck
+// Checks the packet switch engine (PSE). True: the ten checks before this one found the PSE stuck.
+bool PciMonitorRxPse(VSMP_ADAPTER *);
 
 // PDMAResetAndRecovery() resets the DMA engine and empties all rings. The tokens of the dropped frames become free.
-// PSEResetAndRecovery() first resets the PSE, and then does the same. Both functions do nothing while the rings are not
-// set up, or while the chip recovers from an error.
+// PSEResetAndRecovery() resets the packet switch engine (PSE), and then calls PDMAResetAndRecovery(). Both functions do
+// nothing while the rings are not set up, or while the chip recovers from an error.
 void PDMAResetAndRecovery(VSMP_ADAPTER *);
 void PSEResetAndRecovery(VSMP_ADAPTER *);
 

@@ -5,7 +5,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Fails if there is too little memory. Some memory may then be allocated, and VSMPFreeTxRxRingMemory() has to free it.
+// Fails if there is too little memory. The caller then has to call VSMPFreeTxRxRingMemory(), which frees the part that
+// was allocated.
 Status VSMPAllocTxRxRingMemory(VSMP_ADAPTER *);
 void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *); // also works if only some of the memory is allocated
 // Initialises all descriptors and allocates the receive buffers. Fails if there is too little memory.

@@ -434,7 +434,7 @@ template <RingContent What>
 }
 
 // Reads the next frame or event. Frames in several slots are left to take_scattered_frame(), which contains its own
-// copy of take_frame(). This keeps the code for a single slot short.
+// inlined copy of take_frame(). This keeps the code for a single slot short.
 template <RingContent What>
 NDIS_PACKET *take_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
@@ -463,8 +463,8 @@ NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResched
     return take_next_frame<RingContent::Events>(pAd, pRxBlk, bReschedule, pRxPending);
 }
 
-// Reads one frame from ring 0 by the code that also handles scattered frames, DMA resets and buffers that are not
-// mapped.
+// Reads the next frame of ring 0 by take_next_frame(), which handles what rx_ring_run_fast_path() does not: frames in
+// several slots, frames that are too long, DMA resets, and buffers that are not mapped.
 [[gnu::noinline]] static NDIS_PACKET *take_frame_for_slow_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending)
 {
     u8 reschedule;

@@ -7,9 +7,9 @@
 
 // rx_ring_next_frame(), rx_ring_next_event() and GetPacketFromRxRing() return the next packet of a ring, or null. The
 // caller frees the packet.
-// - *pRxBlk is a block that the caller has zeroed. The function fills the block, or changes the pointer to another
-//   block that is filled. RX_BLK::NoFrame is set if there is nothing left to process: the packet contained an
-//   incomplete frame, or a report of the chip, which has already been handled.
+// - *pRxBlk describes the packet. The caller lets it point to a zeroed RX_BLK. If the ring uses tokens, it points to an
+//   RX_BLK in the packet's buffer afterwards. RX_BLK::DataSize is 0 if the packet contained an incomplete frame, or a
+//   report of the chip, which has already been handled.
 // - *pRxPending is the number of filled slots that are still to be read. The caller sets it to 0 before the first call.
 //   If the function returns null and *pRxPending is not 0, a buffer was dropped, and the caller continues.
 // - *bReschedule is 1 if the ring has to be read again even without another interrupt.
@@ -26,20 +26,18 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
     return RxRingNo == 0 ? rx_ring_next_frame(pAd, pRxBlk, bReschedule, pRxPending)
                          : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
-// Reads frames from ring 0 while is_rx_fast_path_on(). The ring must not use tokens. Handles each frame that
-// rx_try_fast_path() accepts, and decrements *left. Returns the first frame that rx_try_fast_path() does not accept,
-// with its block filled. Null has four reasons, which the caller checks in this order:
-// - *left is 0: the limit for one run is reached, and the ring may contain more frames.
-// - is_rx_fast_path_on() is false: the caller reads the other frames with GetPacketFromRxRing().
-// - *pRxPending is not 0: a buffer was dropped, and the caller continues.
-// - *pRxPending is 0: the ring is empty, or there is no memory for new buffers. If memory is short,
-//   rx_ring_has_leftover_frames() is true.
+// Delivers frames from ring 0 by the fast path, and decrements *left for each of them. Call this function only if
+// is_rx_fast_path_on() is true and the ring uses no tokens. Returns the first frame that needs the slow path, and fills
+// the RX_BLK for this frame. If the function returns null, the caller checks *left first:
+// - *left is 0: this run has reached its limit of frames, and the ring may contain more.
+// - *pRxPending is not 0: the caller continues to read. A buffer was dropped, or the fast path was switched off.
+// - *pRxPending is 0: the ring is empty, or rx_ring_has_leftover_frames() is true.
 NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
 // Frees the packet. If the ring uses tokens, also frees the token of the frame.
 void free_received_frame(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *);
 
-// Call this function when a read has returned null and no slots are pending. True: ring 0 still contains frames,
-// because there was no memory for new buffers.
+// Call this function when a read has returned null and no slots are pending. True: ring 0 still contains frames that
+// could not be read yet, for example because the chip has not finished writing them.
 inline bool rx_ring_has_leftover_frames(const VSMP_ADAPTER *pAd)
 {
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;

@@ -19,14 +19,14 @@ static u32 next_tx_slot(u32 idx) { return (idx + 1) & (TX_RING_SIZE - 1); }
 
 // --- writing frames. This code runs for each frame, so its shared parts are inline ---------------------------
 
-// Returns the offset in first_buf at which segment 0 ends. Segment 0 begins at hw_rsv_len, behind the bytes that are
-// reserved for the hardware.
+// Returns the offset in first_buf at which segment 0 (descriptor and 802.11 header) ends. Segment 0 begins at
+// hw_rsv_len, behind the bytes that are reserved for the hardware.
 static u32 first_buf_end(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
 {
     return pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen + pAd->chipCap.tx_hw_hdr_len;
 }
 
-// Copies segment 0 into the slot's first buffer. Returns the number of copied bytes.
+// Copies segment 0 (descriptor and 802.11 header) into the slot's first buffer. Returns the number of copied bytes.
 static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf, u32 end)
 {
     const u32 len = end - pTxBlk->hw_rsv_len;
@@ -58,7 +58,7 @@ struct TxSlot {
     RING_CELL *cell; // null: there is no slot
 };
 
-// Prepares the next slot for the block's packet. Returns no slot and changes nothing if QueIdx is not a TX ring,
+// Prepares the next slot for the packet of the TX_BLK. Returns no slot and changes nothing if QueIdx is not a TX ring,
 // segment 0 does not fit into the slot's first buffer, the ring is full or the payload can't be mapped.
 static inline TxSlot prepare_next_tx_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
 {
@@ -94,8 +94,8 @@ u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast,
         return TX_SLOT_NONE;
 
     const u32 len0 = write_first_buf(pAd, pTxBlk, slot.cell->DmaBuf.AllocVa, end);
-    // With a token, the TXP contains the address of the whole payload. The ring's descriptor covers only the first
-    // bytes.
+    // For a frame with a token, the ring's descriptor covers only the first bytes of the payload. The address of the
+    // whole payload is in the frame's CT_TxP_Info.
     const u32 len1 = pTxBlk->has_token ? std::min<u32>(pTxBlk->SrcBufLen, pAd->chipCap.tx_first_buf_max)
                                        : pTxBlk->SrcBufLen & DESC_SDLEN1;
     return submit_and_count_tx_slot(pAd, slot, len0, len1, bIsLast, free_num);
@@ -178,8 +178,8 @@ void free_command_slot_packets(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *c
     free_unexpected_second_packet(pAd, cell, caller);
 }
 
-// Adds a station to the transmit order (tx_swq) again if packets are queued for the station, but have lost their slots
-// in the order. This never happens at present: TokenCount counts the lost slots, and no code increments it.
+// tx_swq has one entry for each queued packet: the WCID of its station. Adds an entry for this station if one of its
+// packets has none. This never happens at present: TokenCount counts such packets, and no code increments it.
 static void requeue_station_if_packets_wait(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
 {
     if (que_idx > QID_VO || wcid < 0)

@@ -230,7 +230,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.mark = OPEN_TPC_REQ, .run = TpcReqTabInit, .failed = "TpcReqTabInit failed, Status[=0x%08x]"},
     {.mark = OPEN_TX_STATUS, .run = init_tx_status_tables},
     {.run = disable_lan_nat_speed_up},
-    {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // runs further open steps, which have marks of their own
+    {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // runs the steps in wf_init.cpp, which have their own .mark
     {.run = enable_configured_repeater},
     {.mark = OPEN_MLME, .run = MlmeInit, .failed = "MlmeInit failed, Status[=0x%08x]"},
     {.run = mark_initialized_and_init_asic},

@@ -61,7 +61,7 @@ struct CLOSE_STEP {
 Status run_open_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // returns the status of the step that failed
 void run_close_steps(VSMP_ADAPTER *, std::span<const CLOSE_STEP>);
 
-// Turns a function that returns nothing into an open step. The open continues after each call of the function.
+// Turns a function that returns nothing into an OPEN_STEP::run that returns STATUS_OK.
 template <void (*Function)(VSMP_ADAPTER *)>
 Status run_open_step_without_result(VSMP_ADAPTER *pAd)
 {

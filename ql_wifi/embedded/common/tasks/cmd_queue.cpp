@@ -50,7 +50,7 @@ static APCLI_ENTRY *find_link_of_command(VSMP_ADAPTER *pAd, const CMDQ_ELEM *cmd
 
 static void reselect_channel_and_restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
-    constexpr u32 algorithm = 1; // channel selection algorithm, even if the profile selects another one for the start
+    constexpr u32 algorithm = 1; // CHOOSE_BY_AP_COUNT, even if the profile selects another algorithm (AutoChannelAlg)
     constexpr u8 first_band = 0;
     if (must_keep_link_channel(pAd, first_band)) { // a client link needs its root access point's channel
         QBSS_LoadAlarmResume(pAd);

@@ -77,8 +77,8 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
     }
 }
 
-// Releases frames that have waited too long in reorder lists: ba_timeout_monitor() schedules this tasklet for them.
-// True: there is no receive interrupt to handle.
+// Delivers the frames that have waited too long in reorder lists: ba_timeout_monitor() schedules the receive tasklet
+// for them. True: there was no receive interrupt, so the tasklet has nothing else to do.
 static bool flush_reorder_timeouts(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
 {
     LOG(LOG_INT, LOG_LOUD, "-->%s():\n", half.name);
@@ -125,7 +125,7 @@ static bool forward_recovery_event(VSMP_ADAPTER *pAd)
     return false;
 }
 
-// Unmasks INT_MCU after an ownership notice, for which handle_mcu_interrupt() has masked this source. If an error
+// Unmasks INT_MCU, which handle_mcu_interrupt() masks when the chip reports that the driver now owns it. If an error
 // recovery is pending, INT_MCU stays masked until ser_tasklet unmasks it.
 static bool unmask_mcu_unless_recovering(VSMP_ADAPTER *pAd)
 {
@@ -388,8 +388,7 @@ void VSMPHandleInterrupt(VSMP_ADAPTER *pAd)
     const bool group_held = status & INT_MAC_3;
     if (group_held) {
         pre_tbtt = {reg_read(pAd, mac_status_reg(3)), reg_read(pAd, mac_enable_reg(3))};
-        // Sets all bits of the enable register, except those of the fired interrupts. The old value is written back
-        // later.
+        // Disables the fired interrupts of group 3, and enables all others, until the old value is written back.
         reg_write(pAd, mac_enable_reg(3), ~(pre_tbtt.fired & pre_tbtt.enabled));
         reg_write(pAd, mac_status_reg(3), pre_tbtt.fired);
     }

@@ -52,6 +52,6 @@ struct BOTTOM_HALF {
     bool (*work)(VSMP_ADAPTER *); // returns true if work is left, so that the tasklet runs again
     // Runs before `refusal` is checked. True: the tasklet has nothing else to do.
     bool (*first)(VSMP_ADAPTER *, const BOTTOM_HALF &);
-    LOG_TARGET again; // category and level of the log line before the tasklet runs again. Category 0: no log line.
+    LOG_TARGET again; // category and level for logging that the tasklet has to run again. Category 0: no log line
 };
 void run_bottom_half(VSMP_ADAPTER *, const BOTTOM_HALF &);

@@ -236,9 +236,8 @@ s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 
 s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 {
-    // dBm: value for a station that has sent nothing since it joined. Smart carrier sense subtracts MinRssiTolerance
-    // (10 dB) from this value, which gives its default OFDM threshold. With a lower value, each new station would move
-    // the threshold below this default, where it might stay.
+    // dBm: value for a station that has sent nothing since it joined. A lower value would lower the OFDM threshold of
+    // smart carrier sense each time that a station joins. The default threshold is 10 dB below this value.
     constexpr s8 assumed = -88;
     const s8 rssi[] = {rssi0, rssi1, rssi2, rssi3};
     s8 smallest = 0;
@@ -320,8 +319,8 @@ bool VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *e
 }
 
 // --- the radio's power states -------------------------------------------------------------------------------------
-// Sets radio_on in all interfaces of the band, and stops or wakes the network queues of those that are up. The
-// interface `of` counts as up in any case.
+// Sets radio_on in all interfaces of a band, and stops or wakes the network queues of those that are up. of: an
+// interface of the band, whose queue is stopped or woken even if the interface is down.
 template <void (*Do)(NetDevice *)>
 static void set_radio_state_and_tx_queues(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
 {

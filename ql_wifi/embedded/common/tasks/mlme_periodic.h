@@ -21,14 +21,14 @@ void APSDPeriodicExec(void *, void *context, void *, void *timer);
 
 void AsicEvaluateRxAnt(VSMP_ADAPTER *);
 
-// VSMPMaxRssi() and VSMPMinRssi() return the highest and the lowest RSSI of all receive paths in dBm, and VSMPMinSnr()
-// the lowest SNR in dB. Without a value, VSMPMinRssi() returns -88, and the others return 0. VSMPMinRssi() ignores
-// receive paths that have received nothing. With two or more receive paths, VSMPMaxRssi() ignores rssi0 if rssi1 is 0.
+// Returns the highest RSSI of all receive paths in dBm, or 0 if there is no value. With two or more receive paths,
+// rssi0 is ignored if rssi1 is 0.
 s8 VSMPMaxRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3);
+// Returns the lowest RSSI in dBm of the receive paths that have received something, or -88 if there is no such path.
 s8 VSMPMinRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3);
 // Averages the receive paths of the interface's band. rssi has one value for each path.
 s8 VSMPAvgRssi(VSMP_ADAPTER *, const WDEV *, const s8 *rssi);
-s8 VSMPMinSnr(VSMP_ADAPTER *, s8 snr0, s8 snr1);
+s8 VSMPMinSnr(VSMP_ADAPTER *, s8 snr0, s8 snr1); // returns the lowest SNR of all receive paths in dB; 0: no value
 // Stores the station's ChannelQuality, 0 to 100. Null: only logs the value for the whole card.
 void MlmeCalculateChannelQuality(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 

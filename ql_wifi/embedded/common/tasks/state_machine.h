@@ -1,4 +1,4 @@
-// Table-driven state machines. A handler that changes the machine's state writes the state itself.
+// Table-driven state machines. The table contains only handlers, no next states: a handler sets the new state itself.
 #pragma once
 
 #include "ql_wifi/records/state_machine.h"

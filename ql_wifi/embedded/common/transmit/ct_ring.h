@@ -45,7 +45,7 @@ struct OutgoingFrame {
     u8 peer_wcid;
 };
 
-// The content of a slot's first buffer: the frame's descriptor and its TXP.
+// The content of a slot's first buffer: the frame's TX descriptor, and the address of its payload (CT_TxP_Info).
 struct FrameHead {
     TMAC_TXD txd;
     CT_TxP_Info txp;
@@ -64,7 +64,7 @@ inline void write_txp_info_data(CT_TxP_Info *txp, const Burst &burst, const Outg
 }
 
 // Puts a frame on the burst's ring, which must have room. A token owns the packet and its mapping until the chip has
-// sent the frame. write_txd() writes the descriptor directly into the slot, so this function is inline.
+// sent the frame. The caller's write_txd() writes the frame's TX descriptor directly into the slot.
 template <class WriteTxd>
 [[gnu::always_inline]] inline TxResult submit_frame_with_token(VSMP_ADAPTER *pAd, Burst *burst,
                                                                const OutgoingFrame &frame, WriteTxd write_txd)
@@ -87,7 +87,7 @@ template <class WriteTxd>
     write_txd(&head->txd);
     write_txp_info_data(&head->txp, *burst, frame, token, pa);
     LOG(LOG_TX, LOG_INFO, "%s(): Ring Idx = %d", "CutThroughPktTx", burst->ring_idx);
-    // The TXP contains the address of the whole payload. The ring's descriptor covers only the first bytes.
+    // The ring's descriptor covers only the first bytes of the payload. head->txp describes the whole payload.
     const u32 along = std::min<u32>(frame.len, pAd->chipCap.tx_first_buf_max);
     submit_tx_slot(pAd, ring, cell, sizeof(FrameHead), along, true);
     burst->room--;

@@ -108,8 +108,8 @@ static u8 root_ap_wcid_of(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
     return to && is_root_ap(to) ? packet_control_block(pkt).wcid : WCID_NONE;
 }
 
-// Puts the block's frame on the ring of its interface. The frame's TX descriptor is in first_buf. False: the frame
-// can't be queued now, and the caller still owns the packet.
+// Puts the frame that the TX_BLK describes on the ring of its interface. The frame's TX descriptor is in first_buf.
+// False: the frame can't be queued now, and the caller still owns the packet.
 static bool submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     u16 flags = packet_control_block(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;
@@ -164,7 +164,8 @@ static void send_802_3_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 }
 
 // Sends a frame or fragment whose 802.11 header the driver has built. Copies header and payload into one packet,
-// because a token stands for one buffer. Also copies the block, because the next fragment needs its old content.
+// because a token stands for one buffer. Describes this packet in a copy of *pTxBlk: the caller builds the next
+// fragment from *pTxBlk.
 static void send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;

@@ -204,19 +204,9 @@ static bool is_multicast_stream(FrameView frame, u16 type)
     return type == ETHER_IPV4 && group >> 28 == 0xE && group >> 8 != 0xE00000;
 }
 
-// Checks a frame whose receiver has more than 64 frames in the chip. True: the frame gets no token.
-// - Group frames of a BSS get a token while the BSS has fewer than 80 of them in the chip. For ARP frames, the limit is
-//   160. A BSS that goes down has to wait until all of them are sent. Frames of multicast streams, which bridges flood
-//   into the Wi-Fi, get no token.
-// - Frames to a station or root access point get a token until the receiver has half as many frames in the chip as
-//   tokens are left. For ARP frames and IPv4 frames of priority 4 and above, this limit is four times as high. For
-//   frames of at most 300 bytes, it is 64 frames higher, because voice from the internet mostly has no priority. A
-//   station that is alone on the card has no limit.
-// - EAPOL frames from the BSS's own address to a station always get a token: a handshake must not fail because of a
-//   download. EAPOL frames from other addresses have the same limit as data, since any device could flood a station
-//   with them.
-// - EAPOL frames to a root access point have the same limit as ARP frames. The fast path has already replaced their
-//   source address by that of the client link, so frames of the link's own handshake look like those of other devices.
+// True: the frame has to be dropped, because its receiver already has too many frames in the chip. `has` is their
+// number, which is above 64. A station may have half as many frames in the chip as tokens are left. For urgent frames
+// (ARP, and IPv4 of priority 4 and above), this limit is four times as high.
 [[gnu::noinline]] static bool exceeds_receiver_token_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
     constexpr u32 group_frames_max = 80, short_frame_max_bytes = 300, extra_short_frames = 64;
@@ -224,17 +214,25 @@ static bool is_multicast_stream(FrameView frame, u16 type)
     const FrameView frame = linear_data_of(pkt);
     const u16 type = frame.get_be16(12);
     const u8 wcid = packet_control_block(pkt).wcid;
+    // Group frames have a fixed limit, because a BSS that goes down has to wait until all of them are sent. Bridges
+    // flood multicast streams into the Wi-Fi, so these frames are dropped first.
     if (pAd->MacTab.tr_entry[wcid].EntryType == ENTRY_CAT_MCAST)
         return has >= group_frames_max * (type == ETHER_ARP ? 2 : 1) || is_multicast_stream(frame, type);
     bool is_urgent = type == ETHER_IPV4 ? frame.byte(15) >= priority4 : type == ETHER_ARP;
     if (type == ETHER_EAPOL) {
         const MBSS_ENTRY *bss = pAd->MacTab.Content[wcid].pMbss; // null: the receiver is a root access point
+        // The BSS's own EAPOL frames have no limit: a handshake must not fail because of a download. EAPOL frames of
+        // other devices have the limit of normal data, because any device could flood a station with them.
         if (bss && same_address(pkt->data + ADDR_LEN, bss->wdev.if_addr))
             return false;
+        // To a root access point, all EAPOL frames are urgent. The fast path has already replaced their source address
+        // by that of the client link, so the link's own frames can't be recognized.
         is_urgent = !bss;
     }
     const u32 left = tx_tokens_above_low_mark(pAd->PktTokenCtrl);
+    // Short frames may be voice. Voice from the internet mostly has no priority in its IP header.
     const u32 extra = pkt->len <= short_frame_max_bytes ? extra_short_frames : 0;
+    // A station that is alone on the card has no limit.
     return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2) + extra;
 }
 

@@ -142,8 +142,8 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
     IP_GATHER_RECORD *record = find_datagram_record(head, fragment.of);
     if (!record && !fragment.offset)
         record = create_datagram_record(pAd, head, fragment);
-    // The datagram has no record, for example because the fast path has already sent its first fragment. This fragment
-    // is then sent alone, or dropped if it needs 802.11 fragmentation.
+    // No record: the first fragment of the datagram was not collected, for example because the fast path has sent it.
+    // This packet is then sent alone, or dropped if it needs 802.11 fragmentation.
     if (!record && packet_control_block(pkt).fragments < 2)
         return IP_GATHER_NONE;
     if (!record) {

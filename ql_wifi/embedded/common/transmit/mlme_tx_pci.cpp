@@ -74,9 +74,8 @@ WDEV *find_sender_interface(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, con
     return asked || !entry ? asked : entry->wdev;
 }
 
-// True: the station's entry belongs to another BSS than the BSS that sends this response, deauthentication or
-// disassociation. The caller then ignores the entry: it may say that the station sleeps, but the station is listening
-// to the BSS that it has addressed.
+// True: a BSS sends a response, deauthentication or disassociation to a station whose entry belongs to another BSS. The
+// caller ignores such an entry: it may say that the station sleeps, but the station has just addressed this BSS.
 bool is_response_or_deauth_of_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     const bool is_deauth_or_disassoc = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
@@ -125,9 +124,9 @@ bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, co
                unassociated_frames_max;
 }
 
-// Finds the WCID to send with: the receiver's WCID, or the WCID for the interface's group frames if the receiver has no
-// entry. A client link without such a WCID uses 0. False: the frame can't be sent. The interface has no WCID, or the
-// frame is a BAR or action frame for a data queue, and these need an entry.
+// Stores the WCID to send with: the receiver's WCID, or the WCID for the interface's group frames if the receiver has
+// no entry. A client link without such a WCID uses 0. False: the frame can't be sent, because the interface has no
+// WCID, or because the receiver of a BAR or action frame on a data queue has no entry.
 bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header,
                     const MgmtTxPath &mgmt_path, u8 *wcid)
 {

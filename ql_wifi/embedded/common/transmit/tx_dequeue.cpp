@@ -17,7 +17,7 @@
 namespace {
 
 constexpr u8 TX_CLASS_GROUP = 1;
-constexpr u32 RESERVED_SLOTS = 3; // slots of the ring that stay free for other frames
+constexpr u32 RESERVED_SLOTS = 3; // ring slots that the software queues leave free for management and fast path frames
 
 u8 oldest_wcid(const TX_SWQ &order) { return order.swq[order.DeqIdx]; }
 
@@ -72,8 +72,7 @@ void stop_dequeue_of_queue(DEQ_INFO *deq)
 }
 
 // Sends one packet, if there is room for it. False: no queue has a packet that may be sent at present. Bottom halves
-// stay disabled from vsmp_deq_req() to vsmp_deq_report(), so that no second dequeue uses the same slot in the transmit
-// order.
+// stay disabled from vsmp_deq_req() to vsmp_deq_report(), so that no other call selects the same entry of tx_swq.
 bool send_next_packet(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
 {
     BhOff guard;
@@ -143,7 +142,7 @@ bool deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     const u8 qidx = u8(deq->cur_qidx);
     PacketList &queue = peer.tx_queue[qidx];
     deq->deq_pkt_cnt = 1;
-    if (!queue.head) { // the packet was freed, but not its slot in the transmit order
+    if (!queue.head) { // the packet was freed, but its entry is still in tx_swq
         LOG(LOG_TX, LOG_INFO, "<--%s():Try deQ a empty Q. pTxBlk.TxPktList.Num=%d, deq_info.pkt_cnt=%d\n", __func__, 0,
             deq->q_max_cnt[qidx]);
         return false;
@@ -212,8 +211,8 @@ void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
         BhLock ring{pAd->fp_ring_lock};
         kick_tx_rings(pAd, rings_used);
     }
-    // Tries stopped queues again, because neither a free slot in ring 0 nor a returned token starts a dequeue. This
-    // ends when the card is gone, and its registers can't be read.
+    // Runs again soon if a queue was stopped, because neither a free slot in ring 0 nor a returned token calls this
+    // function. After the card was removed, its registers can't be read, and the driver stops trying.
     if (deq.closed && !must_stop_dequeue(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         tasklet_schedule(pAd->OS_Handle->tasklets.dequeue_tasklet);
 }

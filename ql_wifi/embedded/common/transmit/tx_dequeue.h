@@ -21,10 +21,10 @@ struct DEQ_INFO { // state of one call of VSMPDeQueuePacket()
     s8 cur_qidx;
     u8 cur_wcid;
     u16 q_max_cnt[WMM_QUE_NUM]; // number of packets that each queue may still send
-    u16 deq_pkt_cnt;            // 1: vsmp_deq_report() frees the packet's slot in the transmit order (tx_swq)
+    u16 deq_pkt_cnt;            // number of entries that vsmp_deq_report() removes from tx_swq: 0 or 1
 };
 void vsmp_deq_req(VSMP_ADAPTER *, u32 max, DEQ_INFO *); // Selects the next queue and station.
-// Fills the block with the selected packet. False: the packet was freed meanwhile, or there is no room for it.
+// Fills the TX_BLK for the selected packet. False: the packet was freed meanwhile, or there is no ring slot or token.
 bool deq_packet_gatter(VSMP_ADAPTER *, DEQ_INFO *, TX_BLK *);
-// Frees the packet's slot in the transmit order.
+// Removes the packet's entry from tx_swq, which lists the stations in the order in which their packets are sent.
 void vsmp_deq_report(VSMP_ADAPTER *, DEQ_INFO *);

@@ -3,8 +3,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Fills the block from its packet, which becomes cur_pkt. Returns false if the packet can't be sent, and frees the
-// packet.
+// Takes the next packet from TxPacketList, and fills the TX_BLK for this packet (cur_pkt). False: the packet can't be
+// sent, and was freed.
 bool VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 void select_tx_key(TX_BLK *);
@@ -17,5 +17,5 @@ void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
 void count_tx_frame_or_drop(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
 void count_tx_drop(const TX_BLK *);
 
-// Sends the block's packet as fragments (tx_frag.cpp). The packet no longer belongs to the caller.
+// Sends the packet in the TX_BLK as fragments (tx_frag.cpp). The packet no longer belongs to the caller.
 void APFragmentFrameTx(VSMP_ADAPTER *, TX_BLK *);

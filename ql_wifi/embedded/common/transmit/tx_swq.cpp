@@ -68,7 +68,7 @@ bool vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, 
 {
     ASSERT(qidx < WMM_QUE_NUM);
     ASSERT_TEXT(peer->wcid != 0, "(tr_entry->wcid != 0)");
-    if (qidx >= WMM_QUE_NUM || !peer->wcid) // in the transmit order, WCID 0 marks a free slot
+    if (qidx >= WMM_QUE_NUM || !peer->wcid) // in tx_swq, WCID 0 marks a free entry
         return false;
 
     std::optional<BhLock> guard;
@@ -88,7 +88,7 @@ bool vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, 
 
 static void free_station_packets(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
 {
-    // The packets' slots in the transmit order stay used until the dequeue skips them.
+    // The packets' entries in tx_swq stay until deq_packet_gatter() finds no packet for them.
     BhLock guard{pAd->TxQueueLock};
     for (PacketList &queue : peer.tx_queue)
         while (NDIS_PACKET *pkt = packet_list_remove_head(&queue)) {

@@ -1,12 +1,12 @@
 // The software transmit queues. Each station has one packet queue for each access category. For each access category,
-// the transmit order (tx_swq) contains the station of each packet, in the order in which the packets were queued.
+// tx_swq contains the station of each packet, in the order in which the packets were queued and will be sent.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 void vsmp_tx_swq_init(VSMP_ADAPTER *);
 
-// Takes a slot in the transmit order for one packet of the station. The caller holds TxQueueLock.
+// Adds an entry to tx_swq for one packet of the station. The caller holds TxQueueLock.
 inline void append_station_to_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid)
 {
     order.swq[order.EnqIdx] = wcid;
@@ -17,9 +17,8 @@ inline void append_station_to_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid
 // of all stations, but only those in the software queues.
 bool vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid);
 
-// Queues a packet or a list of packets. True: all of them were queued. Otherwise the caller keeps the packets that were
-// not queued. A list is not begun if the transmit order has no room for all its packets. locked: the caller holds
-// TxQueueLock.
+// Queues a packet, or all packets of a list. False: nothing was queued, for example because tx_swq has too few free
+// entries, and the caller keeps the packets. locked: the caller holds TxQueueLock.
 bool vsmp_enq_req(VSMP_ADAPTER *, NDIS_PACKET *, u8 qidx, TR_ENTRY *, u8 locked, PacketList *);
 
 void vsmp_tx_swq_dump(VSMP_ADAPTER *, u8 qidx);

@@ -31,15 +31,15 @@ int BigInteger_UnsignedCompare(const BIG_INTEGER &, const BIG_INTEGER &);
 
 void BigInteger_Add(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *sum);
 void BigInteger_Sub(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *difference);
-// Multiplies two numbers with together up to 2 * MODULUS_WORDS words. With longer numbers, the product is 0.
+// Multiplies two numbers. If they have more than 2 * MODULUS_WORDS words together, the product is 0.
 void BigInteger_Mul(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *product);
 void BigInteger_Square(const BIG_INTEGER &, BIG_INTEGER *square);
 // The quotient and the remainder must not be the dividend or the divisor.
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder);
 
-// The modulus of the 1536-bit Diffie-Hellman group. The two Montgomery functions work only with this modulus: its
-// lowest word is all ones, which makes the factor of each reduction step 1.
+// The modulus of the 1536-bit Diffie-Hellman group. The two Montgomery functions work only with this modulus. They
+// leave out a multiplication, which is only right because the lowest word of the modulus is all ones.
 extern const u8 WPS_DH_P_VALUE[MODULUS_LEN];
 void BigInteger_Montgomery_Reduction(const BIG_INTEGER &, const BIG_INTEGER &modulus, BIG_INTEGER *result);
 // Computes base^exponent modulo the modulus. False: the modulus is not WPS_DH_P_VALUE, or there is no memory.

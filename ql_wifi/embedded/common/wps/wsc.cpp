@@ -77,7 +77,7 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
     }
-    // A window that no user has opened leaves WscMode as it is: the user may have set it for the next window.
+    // If a registrar has opened this window, WscMode stays: the user may already have set it for the next window.
     if (!wsc->bConfWithoutTrigger)
         wsc->WscMode = WSC_PIN_MODE;
     close_wps_window(pAd, wsc);

@@ -214,8 +214,8 @@ constexpr SECURITY_TYPES kSecurityModes[] = {
 };
 
 // Returns the authentication and encryption types for M8. WscSecurityMode selects them in kSecurityModes; values above
-// 3 select the mixed types. For a configured BSS with TKIP or AES, the encryption type is its own cipher, or AES if it
-// uses both.
+// 3 select the mixed types. If the BSS is already configured and uses AES or TKIP, the encryption type is this cipher,
+// or AES if the BSS uses both.
 SECURITY_TYPES security_types_for_m8(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
 {
     SECURITY_TYPES types = wsc.WscSecurityMode < std::size(kSecurityModes) ? kSecurityModes[wsc.WscSecurityMode]

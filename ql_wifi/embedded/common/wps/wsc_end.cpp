@@ -66,7 +66,7 @@ void abort_wps_exchange(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void close_wps_window_keep_beacon(WSC_CTRL *wsc)
 {
-    if (is_link(*wsc) && wsc->bWscTrigger) // WPS may have failed with the best access point of the link's network
+    if (is_link(*wsc) && wsc->bWscTrigger) // the link no longer avoids the access point with which WPS has failed
         os_zero_mem(wsc->pAd->ApCfg.ApCliTab[wsc_interface_index(*wsc)].LastFailedBssid, ADDR_LEN);
     wsc->bWscTrigger = FALSE;
     wsc->WscSelReg = 0;

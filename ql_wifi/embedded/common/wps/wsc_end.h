@@ -12,7 +12,7 @@ struct VSMP_ADAPTER;
 // an external registrar.
 void begin_wps_exchange(WSC_CTRL *, u32 role);
 // Clears the role, the peer and the fragments of the WPS exchange with a station or root access point, and stops
-// EapolTimer and M2DTimer. An external registrar that configures this access point may still continue.
+// EapolTimer and M2DTimer. Does not end the exchange in which an external registrar configures this access point.
 void clear_wps_exchange(WSC_CTRL *);
 // Ends the WPS exchange. A BSS also sends EAP-Failure to the station, and deauthenticates it. An unconfigured BSS that
 // has already sent M8 applies the settings of M8 instead, because the station may have them, too.

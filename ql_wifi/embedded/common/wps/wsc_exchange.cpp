@@ -176,7 +176,8 @@ void handle_m2d_ack(VSMP_ADAPTER *, const RECEIVED_MESSAGE &in)
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "WscState: %d\n", wsc.WscState);
     wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
-    if (!wsc.M2DTimerRunning || !WscCheckNonce(in.body, TRUE, wsc)) { // acknowledges the M2D of an external registrar
+    if (!wsc.M2DTimerRunning || !WscCheckNonce(in.body, TRUE, wsc)) {
+        // The station has acknowledged the M2D of an external registrar, or an external registrar has already sent M2.
         LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WSC_ACK from EAP\n");
         return;
     }
@@ -280,7 +281,7 @@ constexpr u32 in_states(auto... states) { return ((1u << states) | ...); }
 struct ROW {
     u8 msg_type;
     u8 senders;
-    u32 roles; // our role in the current exchange (WscActionMode). 0: any role, also none
+    u32 roles; // WscActionMode must be one of these roles, and WscConfMode must allow it. 0: neither matters
     CHECK check;
     MESSAGE_HANDLER handle_wps_message;
     u32 states; // in_states(WscState...). 0: any state
@@ -319,7 +320,7 @@ constexpr ROW kMessages[] = {
      in_states(WSC_STATE_SENT_M2D, WSC_STATE_SENT_M1, WSC_STATE_M2D_ACKED)},
     {WSC_MSG_M1, STATION, WSC_PROXY, NO_CHECK, relay_message},
     {WSC_MSG_M2, DAEMON, WSC_PROXY, NO_CHECK, relay_message},
-    {WSC_MSG_M2D, DAEMON, WSC_PROXY, NO_RELAYED_M2, relay_message}, // a second registrar may be late
+    {WSC_MSG_M2D, DAEMON, WSC_PROXY, NO_RELAYED_M2, relay_message}, // ignored after the M2 of another registrar
     {WSC_MSG_M3, STATION, WSC_PROXY, NO_CHECK, relay_message},
     {WSC_MSG_M4, DAEMON, WSC_PROXY, NO_CHECK, relay_message},
     {WSC_MSG_M5, STATION, WSC_PROXY, NO_CHECK, relay_message},
@@ -420,14 +421,15 @@ bool disturbs_external_registrar_exchange(const RECEIVED_MESSAGE &in)
     return true;
 }
 
-// True: the daemon's message would replace the nonces and keys of a running exchange with a station, because both
-// exchanges use the same record. False for messages that are only relayed to the station, and if the external
-// registrar's exchange has begun before that of the station.
+// True: the daemon's message must be ignored, because it would replace the nonces and keys of a running WPS exchange
+// with a station.
 bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
+    // True: the message is meant for the station, and this access point only relays it.
     const bool is_relayed = wsc.WscActionMode == WSC_PROXY && in.msg_type != WSC_MSG_EAP_RSP_ID_REGISTRAR &&
                             !WscCheckNonce(in.body, FALSE, wsc);
+    // An external registrar that has begun before the station may continue.
     return in.from_daemon && is_wps_exchange_running(wsc) && !is_enrollee_of_external_registrar(wsc) && !is_relayed;
 }
 

@@ -132,8 +132,8 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void WscSendEapFragAck(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { send_wsc_frame(pAd, wsc, WSC_OPCODE_FRAG_ACK, 0, {}, 0); }
 
-// A BSS keeps the EAP identifier, so that the station recognizes a retransmission, and sends its last response again. A
-// new identifier would end the exchange.
+// A BSS sends the frame again with the same EAP identifier. The station then recognizes the retransmission, and repeats
+// its last response. With a new identifier, the exchange would end.
 void WscResendLastFrame(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<const u8> message)
 {
     if (!is_link(*wsc))
@@ -247,8 +247,8 @@ namespace {
 constexpr u32 CODE_AT = 36, TYPE_AT = 40, VENDOR_AT = 41, OP_CODE_AT = 48, FLAGS_AT = 49, DATA_AT = 50;
 
 struct MARK {
-    // Text that represents a frame without WPS attributes, for example an EAP-Failure. WscRxMsgType() converts the text
-    // to msg_type.
+    // Text that the driver passes to the WPS state machine in place of a received frame without WPS attributes, for
+    // example an EAP-Failure. WscRxMsgType() converts the text to msg_type.
     std::string_view text;
     u8 msg_type;
 };
@@ -304,8 +304,8 @@ std::span<const u8> receive_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const
     }
     const std::span<const u8> message{wsc->WscRxBuf, wsc->WscRxBufLen};
     wsc->WscRxBufLen = 0;
-    // A message has to begin with a version attribute. Otherwise, a peer could send one of the texts in MARK, and
-    // pretend to have sent another kind of frame.
+    // A message has to begin with a version attribute. Otherwise, a peer could send the text "EAP_FAIL" as a message,
+    // and the driver would handle the message as an EAP-Failure (see MARK).
     constexpr u8 version[] = {WSC_ID_VERSION >> 8, WSC_ID_VERSION & 0xFF};
     const bool is_message = message.size() > sizeof version && os_equal_mem(message.data(), version, sizeof version);
     return is_message ? message : std::span<const u8>{};
@@ -336,8 +336,9 @@ std::span<const u8> handle_identity_response(WSC_CTRL *wsc, const FrameView &fra
     return {};
 }
 
-// Returns the content of an EAP frame: an identity, a WPS message or a text from MARK. Stations may only send
-// responses, and root access points only requests and failures. Empty: the frame is dropped, or more fragments follow.
+// Returns the content of an EAP frame: an identity or a WPS message. For other frames, returns a text such as
+// "EAP_FAIL" (see MARK). Stations may only send responses, and root access points only requests and failures. Empty:
+// the frame is dropped, or more fragments follow.
 std::span<const u8> receive_eap_body(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer, WSC_CTRL *wsc,
                                      const FrameView &frame)
 {

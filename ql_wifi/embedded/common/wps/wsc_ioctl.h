@@ -13,7 +13,7 @@ int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // applies the factory
 void VSMPGetCurrentCred(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPIoctlWscProfile(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
-// These functions read a message from the daemon.
+// WscRxMsgTypeFromUpnp() and WscCheckEnrolleeNonceFromUpnp() read a WPS message that the WPS daemon has sent.
 u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message); // WSC_MSG_NONE: the message has no type
 constexpr u8 WSC_MSG_NONE = 0xFF;
 // True: the message contains this access point's enrollee nonce, or zeros in its place.

@@ -314,8 +314,8 @@ void create_and_append_m8_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITE
 
 // --- reading messages ------------------------------------------------------------------------------------------------
 struct READ_RESULT {
-    // Bit n: attribute n of the message's list is missing, invalid or present twice. Always 0 for a message that is not
-    // strict (is_strict).
+    // Bit n: element n of MESSAGE::attributes is missing, invalid or present twice. Always 0 if MESSAGE::is_strict is
+    // false: such a message is not refused for this reason.
     u32 missing;
     std::span<const u8> settings; // decrypted settings. data() is null: the message had none, or they were invalid
     u8 code[MAC_LEN];

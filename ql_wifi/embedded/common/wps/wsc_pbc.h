@@ -19,6 +19,6 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *, WSC_CTRL *);
 // Queues a switch of the link's band to the channel of the network that a WPS scan has found. Fails if there is
 // no memory for the request.
 Status switch_to_wps_channel(VSMP_ADAPTER *, APCLI_ENTRY &, u8 channel);
-// Called every two seconds. Switches the band back to its channel before WPS (HomeChannel) if the WPS window has ended
-// without a network.
+// Called every two seconds. If the WPS window has closed without a network, switches the band back to HomeChannel, the
+// channel that it had before WPS.
 void restore_channel_if_wps_ended(VSMP_ADAPTER *, APCLI_ENTRY &);

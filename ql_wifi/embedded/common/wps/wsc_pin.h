@@ -21,17 +21,17 @@ void generate_own_pin(VSMP_ADAPTER *, WSC_CTRL *); // generates a new PIN of the
 void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
 
 // True: the push button was pressed, and a registrar may configure the interface without knowing its PIN. A BSS accepts
-// only an external registrar, because a registrar on the air could be any device in range. In addition, the BSS must be
-// unconfigured, and no station may have announced that its push button was pressed.
+// only a registrar whose messages the WPS daemon delivers: a registrar that sends Wi-Fi frames could be any device in
+// range. In addition, the BSS must be unconfigured, and no station may have announced that its push button was pressed.
 bool accepts_pbc_registrar(const WSC_CTRL &);
 // Sets the PIN that a registrar has to know: the PIN of the interface, or zeros if the push button is enough.
 void set_required_registrar_pin(WSC_CTRL *);
 
-// True: a BSS has disclosed this PIN, or the first half of it, to a station that has not proved that it knows the PIN.
-// The PIN is refused until the driver is loaded again, or until eight other PINs were disclosed.
+// True: the PIN is refused, because a station may have found out its first half or all of it in an unfinished exchange.
+// The PIN stays refused until the driver is loaded again, or until eight other PINs were disclosed in this way.
 bool is_pin_disclosed(u32 pin);
-// Stores a disclosed PIN, which then stays refused. Call this function before a disclosed PIN (WscPinFailed) is removed
-// from WscLastPinCode.
+// Stores a PIN that a station may have found out, so that is_pin_disclosed() still refuses it. If WscPinFailed is 1,
+// call this function before WscLastPinCode changes.
 void remember_disclosed_pin(VSMP_ADAPTER *, u32 pin);
 
 // Generates the passphrase or PSK of a new network.

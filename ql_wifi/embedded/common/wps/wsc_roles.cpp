@@ -273,8 +273,8 @@ void begin_exchange_as_enrollee(const EXCHANGE &x, const char *line)
         wsc.WscState = WSC_STATE_SENT_M1;
 }
 
-// True: a registrar may read the settings of the BSS, but not change them, because the BSS is configured, and is
-// limited to WPS version 1 or locked (bSetupLock). A BSS that was locked before the exchange has already refused M2.
+// True: the BSS refuses the new settings in M8. It is already configured, and either uses only WPS version 1, or was
+// locked after M2 (bSetupLock). The registrar has already received the present settings in M7.
 bool refuses_new_settings(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && (!wsc.bEnableWpsV2 || wsc.bSetupLock);

@@ -88,7 +88,7 @@ static bool Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
         update_wps_availability(pAd, bss);
         UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
     } else {
-        WscOnOff(pAd, apidx, FALSE); // FALSE switches WPS on: without version 2, WPS can't be switched off
+        WscOnOff(pAd, apidx, FALSE); // allows WPS again: version 1 also works with a hidden SSID, WEP or TKIP
         WscInit(pAd, FALSE, apidx);
     }
     LOG(LOG_CFG, LOG_TRACE, "Set_WscV2Support_Proc::(bEnableWpsV2=%d)\n", wsc.bEnableWpsV2);

@@ -21,10 +21,10 @@ struct TIMEOUT_ROW {
     u8 retries_max;
     u32 wait;
     RESEND resend;
-    u32 as_role; // RESEND::MESSAGE only sends the last message again if the interface has this role
-    u32 end;     // parameter "end" of WscTimeOutProcess()
+    u32 as_role; // for RESEND::MESSAGE: role that the interface must have to send its last message again
+    u32 end;     // state at the timeout, for WscTimeOutProcess(): WSC_STATE_*, BEFORE_START or SENT_M1
 };
-constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // values of "end" that are not a WscState
+constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // only for TIMEOUT_ROW::end and WscTimeOutProcess(), never in WscState
 constexpr TIMEOUT_ROW kTimeouts[] = {
     {WSC_STATE_SENT_EAPOL_START, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::EAPOL_START, 0, WSC_STATE_SENT_EAPOL_START},
     {WSC_STATE_WAIT_START, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::NOTHING, 0, WSC_STATE_WAIT_START},

@@ -82,8 +82,8 @@ u32 AppendWSCTLV(WSC_WRITER *, u16 type, const void *value, u32 len);
 // Writes the number in network order, with the fixed length of the attribute.
 u32 append_number_attribute(WSC_WRITER *, u16 type, u32 value);
 u32 append_bytes(WSC_WRITER *, std::span<const u8> attributes); // appends complete attributes unchanged
-// Appends the text up to its first 0. For an empty text, appends zeros with the fixed length of the attribute. "text"
-// must cover at least that many bytes.
+// Appends the text up to its first 0. If the text is empty, appends zeros in the fixed length of the attribute type.
+// These zeros are copied from "text", which must be at least that long.
 u32 append_text_attribute(WSC_WRITER *, u16 type, std::span<const char> text);
 
 // --- version 2 -------------------------------------------------------------------------------------------------------

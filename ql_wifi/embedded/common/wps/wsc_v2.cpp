@@ -43,7 +43,7 @@ void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)
 // --- access control list ---------------------------------------------------------------------------------------------
 u32 WscAddEntryToAclList(VSMP_ADAPTER *pAd, u32 apidx, const u8 *mac)
 {
-    constexpr u32 MOST = MAX_NUM_OF_ACL_LIST - 1; // the last place in the list is reserved for the user
+    constexpr u32 MOST = MAX_NUM_OF_ACL_LIST - 1; // WPS leaves the last place for a station that the user adds
     ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[apidx].AccessControlList;
     if (list.Policy != ACL_POLICY_ONLY_LISTED || is_on_access_list(list, mac))
         return 0;
