@@ -435,8 +435,8 @@ bool MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
                 DOT1X_InternalCmdAction(pAd, entry, DOT1X_CMD_STATION_REMOVED);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
             detach_wps_peer(bss->WscControl, entry->Addr);
-            // Only an authorized station ends the repeater client with its address. Any other device may have used the
-            // address of a host on the wire, which still needs its repeater client.
+            // The repeater client of the host with this MAC address ends only if the station was authorized. Any other
+            // device may have used the address of a wired host, which still needs its repeater client.
             if (was_in)
                 disconnect_repeater_client(pAd, entry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
         }

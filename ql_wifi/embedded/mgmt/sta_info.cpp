@@ -383,7 +383,7 @@ bool show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
 }
 
 // --- command "connStatus" -------------------------------------------------------------------------------------------
-// True: the entry belongs to a repeater client, and the host of that client is highlighted (MonitorAddr).
+// True: the entry belongs to the repeater client of the host that the output highlights (MonitorAddr).
 bool is_highlighted_repeater_client(const VSMP_ADAPTER *pAd, u8 wcid)
 {
     const REPT_CLI_ENTRY *client = find_repeater_client_by_wcid(pAd, wcid);
@@ -443,8 +443,9 @@ TX_RATE_WORD LastTxRates::query_rate_and_update_counters(const MAC_TABLE_ENTRY &
 {
     TX_STATISTIC reply;
     os_zero_mem(&reply, sizeof reply);
-    // For the WCID of a group entry, the firmware reports the frames to all stations since the last request. Only
-    // update_tx_totals() may send this request, because it adds these frames to its totals.
+    // The first entry (WCID 0) is a group entry. For WCID 0, the firmware would return how many frames were sent to all
+    // stations since the last such request. Only update_tx_totals() may send this request, because it adds the number
+    // to its totals.
     if (entry.EntryType & ENTRY_CAT_MCAST)
         return entry.HTPhyMode;
     has_no_response = has_no_response || query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE,

@@ -11,7 +11,7 @@ struct SEC_WEP_KEY;
 // keyword make no difference. False: the text is no such keyword, and nothing has changed.
 bool SetWdevAuthMode(SEC_CONFIG *, const char *text);
 bool SetWdevEncrypMode(SEC_CONFIG *, const char *text);
-bool parse_auth_mode(const char *text, u32 *auth_mode); // auth_mode: receives the value, for example NextAuthMode
+bool parse_auth_mode(const char *text, u32 *auth_mode); // stores AKM_* in *auth_mode
 bool parse_cipher(const char *text, u32 *cipher);
 // True: the text is "NONE". The setting "WpaMixPairCipher" ignores this value, so "NONE" does not switch encryption
 // off.

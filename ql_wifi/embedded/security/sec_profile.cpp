@@ -95,7 +95,7 @@ static bool read_wep_keys_by_bss_number(const PROFILE &profile, u8 key)
 static void read_bss_wep_keys(const PROFILE &profile, u8 key)
 {
     if (!read_profile_value(profile, KEY_NAME("Key%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
-        return; // WEP keys without this profile key are ignored. The value of the profile key does not matter
+        return; // without "Key1Type" in the profile, "Key1Str" is ignored. The value of "Key1Type" does not matter
     if (read_wep_keys_by_bss_number(profile, key))
         return;
     if (!read_profile_value(profile, KEY_NAME("Key%dStr", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
@@ -217,9 +217,8 @@ static bool has_wep_key(const SEC_CONFIG &sec)
 }
 
 // Switches encryption on for a BSS or a client link that has a key, but no usable mode or cipher: an administrator who
-// configures a key wants a protected network. This applies only if "AuthMode" or "EncrypType" is misspelt, if both are
-// missing, or if "SHARED" or "WEPAUTO" has a WEP key and no cipher. For example, "OPEN" with a passphrase and no cipher
-// stays open. A passphrase that is too long also counts as a key here, although no association can succeed with it.
+// configures a key wants a protected network. A passphrase that is too long also counts as a key here, although no
+// association can succeed with it.
 static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
 {
     const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & UNKNOWN_KEYWORD;
@@ -228,6 +227,7 @@ static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase
     const bool has_passphrase = has_long_passphrase || !is_blank(sec.PSK), has_wep = has_wep_key(sec);
     const bool is_wep_mode = sec.AuthMode & (AKM_SHARED | AKM_WEPAUTO);
     const bool lacks_wep = has_wep && is_wep_mode && cipher_for_next_start(sec) == CIPHER_NONE;
+    // A network with "AuthMode=OPEN", a passphrase and no "EncrypType" stays open.
     if ((!is_misspelt && !lacks_mode_and_cipher(sec) && !lacks_wep) || (!has_passphrase && !has_wep))
         return;
     const bool uses_wep = has_wep && (!has_passphrase || is_wep_mode || sec.PairwiseCipher & CIPHER_WEP);

@@ -66,9 +66,10 @@ void log_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 
 constexpr u8 AAD_OM_HOLD_OFF = 3; // seconds
 
-// After more than HTC_ICV_Err_TH ICV errors in frames with an HT control field, switches to the other variant of the
-// AAD (the header fields that the MIC covers) for such frames of the station. This repeats until one of them is
-// decrypted: other devices can send bad frames with the station's address, so the new variant may be wrong.
+// In frames with an HT control field, the MIC covers one of two sets of header fields (AAD), depending on the station.
+// After more than HTC_ICV_Err_TH ICV errors in such frames, selects the other set. This may be wrong, because another
+// device can cause errors with the station's address. So further errors change the selection again, until such a frame
+// is decrypted.
 void toggle_aad_om_after_icv_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (!needs_aad_om_detection(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
@@ -77,18 +78,19 @@ void toggle_aad_om_after_icv_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u
     entry->HTC_ICVErrCnt = 0;
     entry->HTC_AAD_OM_Force = !entry->HTC_AAD_OM_Force;
     LOG(LOG_RX, LOG_ERROR, "@AAD_OM Trigger ! wcid=%u\n", wcid);
-    // If the command fails, further ICV errors cause the next command.
+    // If this request fails, the driver toggles HTC_AAD_OM_Force again after further ICV errors.
     ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, entry->HTC_AAD_OM_Force));
 }
 
-// After an ICV error, sends the station's AAD variant to the chip again, at most once in AAD_OM_HOLD_OFF seconds. Any
-// device can cause such errors with the station's address, and the command queue has no limit.
+// After an ICV error, tells the chip again which header fields the MIC of the station's frames covers (AAD), at most
+// once in AAD_OM_HOLD_OFF seconds. Any device can cause ICV errors by frames with the station's address, and the
+// command queue has no limit.
 void resend_aad_om_request(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (entry->HTC_AAD_OM_CountDown)
         return;
     entry->HTC_AAD_OM_CountDown = AAD_OM_HOLD_OFF;
-    ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // a bad frame after the hold-off repeats the command
+    ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // after a later ICV error, the command is sent again
 }
 
 void handle_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)

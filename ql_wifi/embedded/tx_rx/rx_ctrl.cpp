@@ -62,8 +62,9 @@ void handle_ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_WARN, "%s(): Aid mismatch(pkt:%d, Entry:%d)!\n", "dev_rx_ctrl_frm", aid, entry->Aid);
 }
 
-// Sets the sender to the entry that has the block-ack session. A client link and its repeater clients have separate
-// entries for the root access point, so the receiver address of the frame selects the entry. False: no entry was found.
+// Sets the frame's sender (pEntry) to the station table entry that has the block-ack session. A client link and its
+// repeater clients have separate entries for the root access point, so the receiver address of the frame selects the
+// entry. False: no entry was found.
 bool resolve_ba_session_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;

@@ -230,7 +230,7 @@ bool parse_and_skip_data_header(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry,
     return !qos || skip_rx_bytes(pRxBlk, HT_CONTROL_LEN); // only frames with QoS control have an HT control field
 }
 
-// Adds a fragment to its frame. True: the frame is complete, and the block describes it. False: fragments are still
+// Adds a fragment to its frame. True: the frame is complete, and the RX_BLK describes it. False: fragments are still
 // missing, or the frame was dropped.
 bool reassemble_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
@@ -449,8 +449,8 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return drop_duplicate_frame(pAd, pRxBlk);
 
     store_station_rx_rate(entry, pRxBlk);
-    // A fragment that arrives here is the first of its frame, because the chip translates no later fragments.
-    // dev_rx_data_frm() delivers the frame after its last fragment.
+    // Of a fragmented frame, the chip translates only the first fragment to 802.3. All others go to dev_rx_data_frm(),
+    // which delivers the frame after its last fragment.
     if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk))
         return;
     count_station_rx(entry, pRxBlk->MPDUtotalByteCnt);

@@ -7,7 +7,7 @@ struct VSMP_ADAPTER;
 struct RX_BLK;
 struct WDEV;
 
-// Both functions handle a data frame, and take over the block's packet.
+// Both functions handle a data frame, and take over the packet in the RX_BLK.
 void dev_rx_data_frm(VSMP_ADAPTER *, RX_BLK *);
 void dev_rx_802_3_data_frm(VSMP_ADAPTER *, RX_BLK *); // for frames that the chip has translated to 802.3
 

@@ -104,7 +104,7 @@ static bool append_fragment(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
     return true;
 }
 
-// Lets the block describe the reassembled frame, with the header and addresses of the first fragment.
+// Fills the RX_BLK for the reassembled frame, with the header and addresses of the first fragment.
 static void fill_rx_blk_from_fragments(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKET *whole)
 {
     u8 *bytes = whole->data;

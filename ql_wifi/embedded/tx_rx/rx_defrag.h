@@ -20,8 +20,8 @@ constexpr u32 duplicate_detection_slot(u8 frame_control, u8 tid)
 }
 u32 duplicate_detection_slot(const RX_BLK *);
 
-// Adds a fragment to its frame, and takes over the block's packet. After the last fragment, the block describes the
-// whole frame. Otherwise pRxPacket is null: fragments are still missing, or the fragment or the whole frame was
+// Adds a fragment to its frame, and takes over the packet in the RX_BLK. After the last fragment, the RX_BLK describes
+// the whole frame. Otherwise its pRxPacket is null: fragments are still missing, or the fragment or the whole frame was
 // dropped.
 void VSMPDeFragmentDataFrame(VSMP_ADAPTER *, RX_BLK *);
 // Returns the buffer in which the sender's fragments are collected.

@@ -247,7 +247,8 @@ void track_transmitter_and_tid(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 constexpr RX_INFO kInfoByAddrClass[] = {{}, {.U2M = 1}, {.Mcast = 1}, {.Bcast = 1}}; // index: RXD_ADDR_*
 
-// kInfoByFrameKind contains the RX_INFO for each value of the upper bits of descriptor word 2, from rxd::Fragment on.
+// The upper bits of descriptor word 2, beginning with that of rxd::Fragment, tell the kind of frame. They are the index
+// of kInfoByFrameKind, which contains the RX_INFO for each kind.
 constexpr u32 FRAME_KIND_SHIFT = __builtin_ctz(rxd::Fragment.mask);
 constexpr auto kInfoByFrameKind = [] {
     std::array<RX_INFO, 1 << (32 - FRAME_KIND_SHIFT)> kinds{};
@@ -276,9 +277,8 @@ void fill_rx_info(RX_INFO *info, const u32 (&words)[3])
     }
 }
 
-// Makes the root access point the sender of a group frame that the chip has assigned to the link's group key. A client
-// link has two entries in the chip's station table: one for the root access point with the pairwise key, and one with
-// the group key. The chip may report either entry as the sender.
+// Sets the sender of a group frame to the root access point's entry if the chip has reported the entry with the link's
+// group key. A client link has both entries in the chip's station table, and the chip may report either of them.
 void replace_group_key_entry_by_root_ap(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)

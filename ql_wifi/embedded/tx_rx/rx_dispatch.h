@@ -7,7 +7,7 @@
 
 #include <span>
 
-// Fills the block for a received frame, and removes the descriptor from the packet. Returns the length of the
+// Fills the RX_BLK for a received frame, and removes the descriptor from the packet. Returns the length of the
 // descriptor with its padding. 0: the buffer contained a report, which was handled, or an incomplete frame.
 u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
@@ -26,7 +26,7 @@ void tmr_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 void tx_free_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 void rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
-// The functions below copy data from a receive vector into the block: the rate, and for some frames the signal
+// The functions below copy data from a receive vector into the RX_BLK: the rate, and for some frames the signal
 // strength. kind: RXV_OF_REPORT for an RXV_ENTRY from a report, RXV_OF_FRAME for the RXD_VECTOR in a frame's
 // descriptor.
 enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 };

@@ -1,5 +1,5 @@
-// Passes received EAPOL frames to the WPA handshakes, or through the network stack to the 802.1X daemon. Both functions
-// take over the block's packet.
+// Passes received EAPOL frames to the WPA handshakes, or through the network stack to the 802.1X daemon. The functions
+// take over the packet in the RX_BLK.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -28,9 +28,10 @@ struct FastPathFrame {
     BARecEntry *agreement; // block-ack session of the frame's TID, or null
 };
 
-// True: the frame comes from an authorized station that uses its own address. In a block-ack session the frame is the
-// next in order, and without a session it is no retransmission. Only *frame is changed. `rx_data.cpp` contains the same
-// checks in full, for all other frames. The test `RxFastPath.FastAndSlowPathGiveTheSameResult` compares both paths.
+// True: the fast path can deliver the frame. An authorized station has sent it with its own address. In a block-ack
+// session, it is the next frame in order, and without a session, it is no retransmission. Only *frame is changed.
+// `rx_data.cpp` contains the same checks in full, for all other frames. The test
+// `RxFastPath.FastAndSlowPathGiveTheSameResult` compares both paths.
 inline bool parse_fast_path_frame(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, FastPathFrame *frame)
 {
     const auto *rxd = reinterpret_cast<const RMAC_RXD *>(pkt->data);

@@ -21,16 +21,16 @@ struct FastPathBits {
 };
 constexpr u32 place_in_field(HwField field, u32 value) { return value << __builtin_ctz(field.mask); }
 
-// Word 0: a normal frame, whose descriptor contains the fields of the 802.11 header (group 4).
+// Descriptor word 0 must say: this is a normal frame, whose 802.11 header fields are in the descriptor (group 4).
 constexpr u32 FAST_PATH_GROUP = place_in_field(rxd::GroupValid, RXD_GROUP_4);
 constexpr FastPathBits kFastPathWord0{rxd::PktType.mask | FAST_PATH_GROUP,
                                       place_in_field(rxd::PktType, RMAC_RX_PKT_TYPE_RX_NORMAL) | FAST_PATH_GROUP};
-// Word 1: a unicast frame for this device, translated to 802.3. The frame is not a subframe of an A-MSDU, and has no HT
-// control field.
+// Descriptor word 1 must say: this is a unicast frame for this device, translated to 802.3. The frame is not a subframe
+// of an A-MSDU, and has no HT control field.
 constexpr FastPathBits kFastPathWord1{rxd::HTC.mask | rxd::AddrClass.mask | rxd::HdrTrans.mask |
                                           rxd::PayloadFormat.mask,
                                       place_in_field(rxd::AddrClass, RXD_ADDR_UC2ME) | rxd::HdrTrans.mask};
-// Word 2: the frame contains data, is not a fragment, and has no error.
+// Descriptor word 2 must say: the frame contains data, is not a fragment, and has no error.
 constexpr FastPathBits kFastPathWord2{rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::CipherLenMis.mask |
                                           rxd::CipherErr.mask | rxd::DeAmsduFail.mask | rxd::HdrTransFail.mask |
                                           rxd::Fragment.mask | rxd::Null.mask | rxd::NoData.mask,
@@ -38,7 +38,7 @@ constexpr FastPathBits kFastPathWord2{rxd::FcsErr.mask | rxd::CipherMis.mask | r
 
 // Both functions expect a packet from the RX ring, which begins with its descriptor. True: the frame was delivered to
 // the network stack or to another station. False: nothing has changed, and the frame must take the slow path.
-bool rx_run_fast_path(VSMP_ADAPTER *, NDIS_PACKET *); // only for a descriptor that matches the three words above
+bool rx_run_fast_path(VSMP_ADAPTER *, NDIS_PACKET *); // the descriptor must match kFastPathWord0 to kFastPathWord2
 inline bool rx_try_fast_path(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const le32 *word = reinterpret_cast<const RMAC_RXD *>(pkt->data)->word;

@@ -14,7 +14,7 @@ inline bool can_skip_rx_error_check(const RX_BLK *pRxBlk)
     return !(pRxBlk->rmac_info->word[rxd::FcsErr.word] & flaws) && !pRxBlk->pRxInfo->HTC;
 }
 
-// Both functions handle a frame, and take over the block's packet.
+// Both functions handle a frame, and take over the packet in the RX_BLK.
 void dev_rx_mgmt_frm(VSMP_ADAPTER *, RX_BLK *);
 void dev_rx_ctrl_frm(VSMP_ADAPTER *, RX_BLK *);
 

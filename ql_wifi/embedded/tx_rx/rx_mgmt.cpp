@@ -20,8 +20,8 @@ constexpr u8 FC1_POWER_MGMT = 0x10, FC1_PROTECTED = 0x40;
 
 // Returns the station that sent a management frame, or null if the sender is not associated. The WCID from the chip
 // counts only if its entry has the transmitter's address, because the chip's station table may be older than the
-// driver's. Otherwise, the address is looked up. This is not enough for a station with protected management frames,
-// because the chip did not check the frame with its key.
+// driver's. Otherwise, the station is looked up by its address. A station with protected management frames is not
+// accepted in this way, because the chip has not checked the frame with the station's key.
 MAC_TABLE_ENTRY *find_and_set_mgmt_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;

@@ -117,8 +117,8 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         if (!link || !link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
             return 0;
         count_frame_and_keep_link_alive(link, pRxBlk);
-        // Only frames without a cipher error get here, because ApCliHandleRxBroadcastFrame() can disconnect a repeater
-        // client.
+        // A frame with a cipher error doesn't get here: any device can send such a frame, and
+        // ApCliHandleRxBroadcastFrame() can disconnect a repeater client.
         if (may_be_own_echo(pAd, pRxBlk) && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
             return 0;
         if (!may_link_receive_frame(entry, link, pRxBlk))

@@ -25,8 +25,8 @@ void WPAInsertRSNIE(u8 *buffer, u32 *len, const u8 *content, u8 content_len, con
 const char *GetEapolMsgType(u8 msg);
 
 // --- building messages: "msg" is EAPOL_PAIR_MSG_1 to EAPOL_GROUP_MSG_2 ----------------------------------------------
-// Builds a message. second: the record with our security element and the group keys. For a station, this is the record
-// of its BSS, and for a root access point the same record as "peer". False: the key data could not be encrypted.
+// Builds a message to "peer". "second" contains our security element and the group keys. For a station, pass the
+// SEC_CONFIG of its BSS. For a root access point, pass "peer" again. False: the key data could not be encrypted.
 bool WPAConstructEapolMsg(const MAC_TABLE_ENTRY *, u8 msg, const SEC_CONFIG *peer, const SEC_CONFIG *second,
                           EAPOL_KEY_FRAME *out);
 

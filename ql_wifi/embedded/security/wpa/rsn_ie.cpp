@@ -271,7 +271,7 @@ const u8 *WPA_ExtractSuiteFromRSNIE(const u8 *element, u32 len, u32 part, u32 *c
 
 // --- checking a peer's element -------------------------------------------------------------------------------
 
-// Elements with a lower length byte are refused: they can't contain both lists of suites.
+// An element whose length byte is lower than this is refused, because it can't contain both a cipher and an AKM list.
 constexpr u32 SHORTEST_LISTS = 16;
 
 static bool has_sha256_akm(const u8 *akms, u32 count)
@@ -380,7 +380,7 @@ u16 WPAValidateRSNIE(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element,
     enum : u16 { SUCCESS = 0, FAILURE = 1, ROBUST_MGMT_POLICY = 31, GROUP_CIPHER = 41, PAIRWISE_CIPHER = 42, AKM = 43 };
 
     peer->IEEE8021X = bss->IEEE8021X;
-    if (len == 0) // no element: the BSS is open or uses WEP, or the element is ignored
+    if (len == 0) // the BSS does not use WPA, or the caller ignores the station's element
         return SUCCESS;
     if (len < 2 || len != 2u + element[1]) {
         LOG(LOG_SEC, LOG_ERROR, "[ERROR]%s : the len is invalid !!!\n", __func__);

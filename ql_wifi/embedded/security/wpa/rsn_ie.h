@@ -31,8 +31,8 @@ const u8 *WPA_ExtractSuiteFromRSNIE(const u8 *element, u32 len, u32 part, u32 *c
 // Checks the element of an association request, and returns the 802.11 status code for the response. Stores the peer's
 // ciphers and modes; after a refusal they are incomplete.
 u16 WPAValidateRSNIE(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element, u32 len);
-// These functions return true if the element's group cipher, pairwise ciphers or AKMs fit the BSS. They store what both
-// the BSS and the peer support in the peer's settings.
+// These functions return true if the element's group cipher, pairwise ciphers or AKMs fit the BSS. In `peer`, they
+// store the ciphers or AKMs that both the BSS and the peer support.
 bool WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
 bool WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
 bool WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);

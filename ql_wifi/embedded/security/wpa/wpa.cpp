@@ -175,8 +175,8 @@ KEY_FRAME_HANDLER find_key_frame_handler(const MAC_TABLE_ENTRY &entry, const Eap
     return handler_of_supplicant_message(key, entry.SecConfig.Handshake.MsgType);
 }
 
-// Queues an EAPOL-Key frame again that has arrived too early: our link or repeater client is not marked as associated
-// yet. Does this for one frame only. Otherwise, the frames of another device could keep the management task busy.
+// Queues an EAPOL-Key frame again that arrived before our link or repeater client was marked as associated. Does this
+// for one frame only. Otherwise, another device could keep the management task busy with such frames.
 void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_QUEUE_ELEM *Elem)
 {
     if (!state->WasRequeued)
@@ -188,7 +188,8 @@ void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_
 // of a group handshake. The descriptor version must also fit the peer's cipher.
 bool is_expected_key_frame(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u16 info, const u8 *a)
 {
-    // A station that repeats its 802.1X authentication may still send message 2 of a group handshake.
+    // Message 2 of a group handshake has none of these bits. A station may send it even while it repeats its 802.1X
+    // authentication, before its new PMK is ready.
     constexpr u16 no_group_answer = KEY_INFO_PAIRWISE | KEY_INFO_ACK | KEY_INFO_ERROR | KEY_INFO_REQUEST;
     const SEC_CONFIG &sec = entry->SecConfig;
     if (!accepts_key_descriptor_version(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC)
