@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// sets the beamforming bits of pHtTxBFCap, for RxPathNum receive paths
+// Sets the beamforming bits of TXBF_CAP_CFG::pHtTxBFCap, for TXBF_CAP_CFG::RxPathNum receive paths.
 void ql5290_setETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *);
-// sets the beamforming bits of pVhtCapInfo, for TxPathNum transmit paths
+// Sets the beamforming bits of TXBF_CAP_CFG::pVhtCapInfo, for TXBF_CAP_CFG::TxPathNum transmit paths.
 void ql5290_setVHTETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *);

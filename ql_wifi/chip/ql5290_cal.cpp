@@ -343,10 +343,10 @@ void ShowDPDData(VSMP_ADAPTER *pAd, const DPD_RESULT *result)
             u32(reinterpret_cast<const Gains *>(result->data)->gain[i]));
 
     constexpr u32 ENTRIES = 16;
-    constexpr const char *parts[] = {"B0_6", "B16_23", "B8_14", "B24_31"}; // WF0 and WF1 have only B0_6 and B16_23
+    constexpr const char *parts[] = {"B0_6", "B16_23", "B8_14", "B24_31"};
     const u8 *entry = result->data + sizeof(Gains);
     for (u32 wf = 0; wf < 4; wf++) {
-        for (u32 part = 0; part < (wf < 2 ? 2u : 4u); part++) {
+        for (u32 part = 0; part < (wf < 2 ? 2u : 4u); part++) { // paths WF0 and WF1 have only the first two parts
             for (u32 i = 0; i < ENTRIES; i++)
                 LOG(LOG_HW, LOG_TRACE, "[WF%d]: ucDPDLUTEntry_WF%d_%s[%d] = 0x%x ", wf, wf, parts[part], i, *entry++);
         }

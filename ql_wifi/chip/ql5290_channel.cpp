@@ -72,8 +72,8 @@ void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable
 void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     cfg.BandIdx &= 1;
-    // This record describes the last accepted switch. If the firmware accepts this switch, the record changes
-    // meanwhile.
+    // LastSwitch contains the last channel switch that the firmware accepted. If the firmware also accepts "cfg",
+    // switch_channel_and_record_result() overwrites this record.
     const CHANNEL_SWITCH_CFG &last = pAd->LastSwitch[cfg.BandIdx];
     // Without the lock, two switches at once could leave the firmware and the MAC register on different channels, or
     // leave the beacons on during a scan.

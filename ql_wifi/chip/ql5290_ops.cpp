@@ -162,7 +162,7 @@ void ql5290_fw_prepare(VSMP_ADAPTER *pAd)
 
 void ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
 {
-    for (const u32 bits : {0x82000000u, 0x41000000u}) { // the 2x and 1x clocks of MAC D0, then those of MAC D1
+    for (const u32 bits : {0x82000000u, 0x41000000u}) { // enable the 2x and 1x clocks of MAC D0, then those of MAC D1
         reg_update(pAd, 0x20200, bits, bits);
         LOG(LOG_HW, LOG_TRACE,
             bits & 0x80000000 ? "%s: MAC D0 2x 1x initial(val=%x)" : "%s: MAC D1 2x 1x initial(val=%x)", __func__,

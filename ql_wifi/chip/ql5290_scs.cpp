@@ -63,12 +63,14 @@ void update_rts_counts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 // so the number of packets may be higher. The result is then 0.
 constexpr u32 false_alarms(u16 detected, u16 packets) { return detected > packets ? detected - packets : 0; }
 
+// Settings and counters for the carrier-sense threshold of one receiver (CCK or OFDM). Many false alarms raise this
+// threshold in steps of 2. The first step, from "lowest", goes directly to "jump" if "bound" is higher than "jump".
 struct Receiver {
-    s32 lowest;                // the lowest threshold, which is also the default
-    s32 jump;                  // the first increase goes to this threshold at once, if "bound" is higher
-    bool continues_after_jump; // true: the first increase then also adds the usual step of 2
+    s32 lowest; // default threshold. The threshold is lower only if "bound" is lower
+    s32 jump;
+    bool continues_after_jump; // true: a further step of 2 follows the jump at once
     u32 alarms, up, low;
-    s32 bound; // highest threshold: the lower of a fixed maximum and of the limit for the weakest station
+    s32 bound; // highest threshold: a fixed maximum, or less if the weakest station would not be received otherwise
 };
 
 s32 raised_cs_threshold(const Receiver &rx, s32 now)

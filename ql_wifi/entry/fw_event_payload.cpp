@@ -31,9 +31,9 @@ struct PreCalHead {
     u8 group;    // channel group of this event's results; only PRE_CAL_RXFD events have this field
 };
 
-// Returns which blocks of the payload are stored: bit n for block n, which contains the results of channel group n. A
-// PRE_CAL_RXFD event has only block 0, for the channel group in its header. A run stores at most nine groups if
-// PreCalGroupMask is PRE_CAL_ALL_GROUPS, else six.
+// Returns which result blocks of an event the driver stores: bit n for the block of channel group n. A PRE_CAL_RXFD
+// event has a single block, for the channel group `head.group`, and bit 0 stands for it. For each item, the driver
+// stores at most six channel groups, or nine if PreCalGroupMask is PRE_CAL_ALL_GROUPS.
 static u32 cal_blocks_to_store(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
 {
     const u32 limit = pAd->PreCalGroupMask == PRE_CAL_ALL_GROUPS ? CAL_GROUP_NUM : 6;
@@ -81,9 +81,9 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
     return true;
 }
 
-// Stores the results of a run, and then sets the flag E2P_CAL_PRECAL in the EEPROM image. If the image is in a file,
-// the results go to the calibration file, and the flag is set only if this succeeds. If the image is in flash, only the
-// flag is set here: flash_bin_write() stores nothing, because the test-mode daemon writes the flash.
+// If the EEPROM image comes from a file, stores the results of a calibration run in the calibration file, and then sets
+// the flag E2P_CAL_PRECAL in the image. If the image comes from flash, only sets the flag, because the test-mode daemon
+// writes the flash: flash_bin_write() just logs a line. With any other image, the results are dropped.
 static void store_pre_cal_results(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)

@@ -1,5 +1,5 @@
-// Where the kernel enters the driver with a card: registers the driver for PCI cards with a QL5290, probes and removes
-// a card, and requests its interrupt line.
+// Registers the driver for PCI cards with a QL5290. The kernel then calls vs_pci_probe() for each such card, and
+// vs_pci_remove() when a card is removed. Also requests and releases the interrupt line of a card.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -29,5 +29,5 @@ bool Show_MibBucket_Proc(VSMP_ADAPTER *, char *);          // prints the counter
 
 // Prints the state of the packet switch engine (PSE), through which every frame passes.
 void dump_dmac_pse_info(VSMP_ADAPTER *);
-// Prints the descriptors of up to "num" linked frames in the PSE, beginning with frame "fid".
+// Prints the descriptors of up to "num" linked frames in the packet switch engine, beginning with frame "fid".
 void dump_dmac_pse_data(VSMP_ADAPTER *, u32 fid, u32 num);

@@ -96,8 +96,8 @@ enum : u8 {
     HDR_INFO_VLAN = 0x08,
     HDR_INFO_ETYP = 0x10
 };
-// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE is also set if a frame with padding is in 802.3
-// format. QoS frames of the test mode have only HDR_PAD_MODE.
+// Bits of txd::HdrPad. HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE: set together with
+// HDR_PAD_BYTES in frames of 802.3 format, and alone in QoS frames of the test mode.
 enum : u8 { HDR_PAD_BYTES = 1, HDR_PAD_MODE = 2 };
 enum : u8 { PKT_FT_CUT_THROUGH = 0, PKT_FT_STORE_FORWARD = 1, PKT_FT_CMD = 2, PKT_FT_PDA_FW_DOWNLOAD = 3 };
 
@@ -118,8 +118,8 @@ struct MGMT_TX_INFO {
     u8 type, sub_type;
     u8 psm_by_sw;
     u8 omac_idx, wmm_set;
-    // 1: the initiator of timing measurements also measures this frame if the frame needs no ACK. No code sets this
-    // field
+    // 1: the chip measures the timing of this frame, even if the frame needs no ACK. Only works while the chip is the
+    // initiator of timing measurements (TMR_INITIATOR). No code sets this field.
     u8 tmr_req;
     u8 bcn_offload; // 1: the frame is a template that the firmware sends
     u8 auto_rate;   // 1: the rate of the station table is used

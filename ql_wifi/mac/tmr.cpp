@@ -21,8 +21,9 @@ constexpr u32 SUB_CATEGORY = 0x400;
 u16 last_sn;
 u32 last_toa;
 
-// Stores last_sn or last_toa, and logs if the report has the same value as the last one. Returns false for such a
-// duplicate, but only if the chip was the responder. If the chip was the initiator, also logs the measured frame.
+// Stores last_sn or last_toa, and logs a report that repeats the last one. If the chip was the responder, returns false
+// for such a duplicate, which the caller then ignores. If the chip was the initiator, always returns true, and also
+// logs the measured frame.
 bool record_timing_report(const TMR_REPORT *report)
 {
     const auto get = [report](HwField field) { return field_get(&report->head, field); };

@@ -14,9 +14,9 @@ void InitTxSTypeTable(VSMP_ADAPTER *);
 void InitTxSCommonCallBack(VSMP_ADAPTER *);
 void ExitTxSTypeTable(VSMP_ADAPTER *);
 
-// Register and remove handlers. Each handler is for frames of one type and subtype, and for one format of the report (0
-// or 1). The functions return false for an error, such as a second handler for the same frames. AddTxSTypePerPkt() does
-// nothing, because handlers for packet IDs are not supported.
+// Register and remove handlers for the chip's TX status reports. A handler is for the reports on frames of one type and
+// subtype, in one format (0 or 1). The functions return false for an error, such as a second handler for the same
+// reports. AddTxSTypePerPkt() does nothing, because handlers for packet IDs are not supported.
 void AddTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, TxsHandler);
 bool AddTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format, TxsHandler);
 bool RemoveTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format);

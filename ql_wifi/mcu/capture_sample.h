@@ -4,9 +4,9 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-// Returns the width of I and of Q in a sample, in bits. Both are in two's complement. node: the point in the receiver
-// where the chip takes the samples. 0: the spectrum commands don't support this node, so the callers use the capture of
-// the RF test instead.
+// Returns how many bits I and Q each have in a sample. Both are in two's complement. node: the point in the receiver
+// where the chip takes the samples. Returns 0 for a node that the spectrum commands don't support. The callers then use
+// the capture commands of the RF test.
 constexpr u32 sample_bit_width(u32 node)
 {
     const u32 iqc_node = node & ~0x1000u;

@@ -71,9 +71,7 @@ Status QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
 struct VowFeature {
     const char *text;
     u8 index;
-    // The feature's bits in value[index]. The feature is logged if the lowest of these bits is set in the answer's
-    // mask[index].
-    u16 mask;
+    u16 mask; // bits of the feature in VOW_FEATURE_CTRL_T::value[index]
 };
 static constexpr VowFeature kVowFeatures[] = {
     {"%s: u2Bss_0_to_16_CtrlValue = 0x%0x", 0, 0xFFFF},

@@ -1,5 +1,5 @@
-// Commands to the firmware: airtime fairness ("vow"), early packet drop (RED) and CPS. QlCmdSetVoWCounterCtrl() and the
-// commands for RED and CPS don't wait for an answer.
+// Commands to the firmware: airtime fairness ("vow"), early packet drop (RED), and the mode of the firmware's feature
+// "CPS" (setting CP_SUPPORT). QlCmdSetVoWCounterCtrl() and the commands for RED and CPS don't wait for an answer.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -30,8 +30,8 @@ struct VOW_GROUP_CTRL_T {
 };
 WIRE_SIZE(VOW_GROUP_CTRL_T, 288);
 
-// General airtime settings, and settings with one bit for each group. The firmware changes only the bits of `value`
-// that are set in `mask`.
+// General airtime settings, and settings with one bit for each group of stations (usually a BSS). The firmware changes
+// only the bits of `value` that are set in `mask`.
 struct VOW_FEATURE_CTRL_T {
     le16 mask[10], value[10];
 };

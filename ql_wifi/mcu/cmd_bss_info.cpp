@@ -188,9 +188,9 @@ constexpr struct {
 };
 
 // --- answers to the commands --------------------------------------------------------------------------------------
-// Stores the status from the reply to a record command as the command's result. Sets *record to the record in the
-// reply, or to null if the firmware refused the command. Returns false if the reply is too short. *record is then null,
-// too.
+// Reads the reply to a command that updates the firmware's record of a BSS or device. Sets msg->result to the status in
+// the reply, and *record to the record in the reply. *record is null if the firmware refused the command, or if the
+// reply is too short. Returns false only if the reply is too short.
 bool read_record_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply, const RecordHeader **record)
 {
     const auto *answer = wire_record_at<RecordReply>(reply);

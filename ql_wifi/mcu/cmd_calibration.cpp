@@ -21,9 +21,9 @@ static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)
     return {.ext = ext, .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02, .log = LOG_OFF, .result = result};
 }
 
-// Sends one result of the cache. If this fails, the firmware calibrates again. Alloc: the function that allocates a
-// copy of this result. Last: the type that the firmware gives to the last number of the log line. line: the format of
-// this line, or null if the payload has no RestoreHead.
+// Sends one calibration result of the cache to the firmware. If this fails, the firmware calibrates again. Alloc:
+// function that copies the result. line: format of a log line with the values in RestoreHead; null: nothing is logged.
+// Last: type to which RestoreHead::next is converted for the log line. A temperature (s8) may be negative.
 template <auto Alloc, class Last = s32, class... Group>
 static void send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line,
                           const RLM_CAL_CACHE *cache, Group... group)
@@ -125,8 +125,9 @@ static std::span<const u8> take_cal_record(std::span<const u8> &image, u32 item)
     return record.subspan(sizeof(PRE_CAL_RECORD));
 }
 
-// Copies a record into the cache. Its group_map names the channel groups that it contains. If the results of a group
-// are missing, removes the group from the map. Otherwise the firmware would use zeros for this group.
+// Copies the next record of the stored results into the cache. The record's group_map has a bit for each channel group
+// with results. If the record is too short for a group's results, clears the group's bit in the cache: otherwise, the
+// firmware would use zeros for this group.
 static void load_cal_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
 {
     std::span<const u8> record = take_cal_record(image, row.item);

@@ -61,7 +61,8 @@ Status QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESU
 // channel group n. The results come as events.
 Status QlCmdGetPreCalResult(VSMP_ADAPTER *, u8 items, u16 groups);
 Status QlCmdThermalReCalMode(VSMP_ADAPTER *, u8 mode);
-Status QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // logs whether the RDCE check has passed
+// Runs a check that the firmware calls RDCE, and logs whether it has passed.
+Status QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2);
 
 struct THERMO_CFG {
     u8 Enable, SourceMode, RFDiffTemp;

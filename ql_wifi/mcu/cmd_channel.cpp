@@ -53,8 +53,7 @@ static void log_power_limits(const SKU_LIMITS &limits)
     constexpr struct {
         const char *text;
         u8 at, count;
-        // The log text contains a number. This number is `first` for the first value, and changes by `step` for each
-        // further value.
+        // Number in brackets in the log text: `first` for the first value, and `step` more for each further value.
         s8 first, step;
     } rows[] = {
         {"CCK[%d]: 0x%x ", CCK, 2, 0, 1},
@@ -72,7 +71,7 @@ static void log_power_limits(const SKU_LIMITS &limits)
             LOG(LOG_FW, LOG_INFO, row.text, row.first + s32(i) * row.step, bytes[row.at + i]);
 }
 
-// Returns how much higher the power limits are because the band has fewer than four TX paths, in half dB.
+// Returns the increase of the power limits on a band with fewer than four TX paths, in units of 0.5 dB.
 static u8 stream_power_offset(const SKU_LIMITS &limits, u8 tx_streams)
 {
     constexpr const char *texts[] = {"ch->PwrTxStreamDelta[0] = %d ", "ch->PwrTxStreamDelta[1] = %d ",

@@ -50,11 +50,11 @@ Status QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // configure
 
 // --- bands, receiver settings and additional own addresses ------------------------------------------------------
 Status QlCmdSetDbdcCtrl(VSMP_ADAPTER *, const DBDC_BAND_CTRL *);
-Status QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // reads the band of each entry
+Status QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // reads the band of each chip unit that the record lists
 Status QlCmdSetMacTxRx(VSMP_ADAPTER *, u8 band, u8 enable);
 // Allows a band to transmit again after a CAC.
 Status QlCmdSetDfsTxStart(VSMP_ADAPTER *, u8 band);
-// Sends a record whose first byte is the sniffer mode.
+// Sends a record whose first byte is the sniffer mode. No code calls this function.
 Status QlCmdSetSnifferMode(VSMP_ADAPTER *, std::span<const u8, 8> record);
 Status CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
 Status CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);

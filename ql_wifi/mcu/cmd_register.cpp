@@ -162,8 +162,8 @@ static bool CmdAccessRegReadCb(CMD_MSG *msg, std::span<const u8> reply)
     return copy_reply_part(msg, reply, 4, 4);
 }
 
-// Reads a register while the firmware is running. The reply is no extended event, so CMD_FLAG_RSP_LEN_GE is needed for
-// the reply to be accepted.
+// Reads a register while the firmware is running. The reply is not an extended event. Without CMD_FLAG_RSP_LEN_GE, the
+// driver would refuse such a reply, see is_expected_reply_len().
 Status CmdAccessRegRead(VSMP_ADAPTER *pAd, u32 address, u32 *value)
 {
     constexpr FwOp op{.flags = u8(FW_READ) | CMD_FLAG_RSP_LEN_GE,

@@ -149,8 +149,8 @@ Status QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd)
     return run_spectrum_step(pAd, __func__, dump_capture_to_files);
 }
 
-// Format of the samples in the files. The capture node determines whether a sample has 10 or 12 bits. Samples of other
-// nodes are not written.
+// Format of a sample in the text files (kPaths). I and Q have 10 or 12 bits each, depending on the point in the
+// receiver where the chip takes the samples (node). If sample_bit_width() doesn't know the node, nothing is written.
 struct SampleForm {
     u8 bits;
     const char *title, *line;

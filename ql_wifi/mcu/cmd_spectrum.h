@@ -14,9 +14,10 @@ enum CAPTURE_STATE : u8 {
     CAPTURE_RUNS = 1,
     CAPTURE_UNKNOWN = 2, // the firmware did not read or write a register: the capture may still be running
 };
-[[nodiscard]] CAPTURE_STATE QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *); // switches the capture off after its end
-// Requests the samples, and waits until they are in the files. Fails if a file could not be written.
+// Returns the state of the capture. If the capture has ended, also switches capturing off in the chip.
+[[nodiscard]] CAPTURE_STATE QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *);
+// Requests the samples, and waits until they are in the two text files. Fails if a file could not be written.
 Status QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *);
 
-// Writes a packet of samples from the firmware to the files. Called by the internal command thread.
+// Writes a packet of I/Q samples from the firmware to the two text files. Called by the internal command thread.
 void ExtEventWifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *, std::span<const u8> payload);

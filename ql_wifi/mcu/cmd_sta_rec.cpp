@@ -273,11 +273,11 @@ Status CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
                                    .ConnectionType = cfg.ConnectionType,
                                    .EnableFeature = STA_REC_BASIC,
                                    .pEntry = cfg.pEntry};
-    // If the firmware refuses to connect or disconnect a station, the driver disconnects the station, and then sends
-    // the refused record again. It sends at most three such disconnects.
+    // If the firmware refuses a record that connects or disconnects the station, the driver sends the record
+    // `disconnected`, and then the refused record again. In all, it sends `disconnected` at most three times.
     //
-    // Records that only open the port or update elements are not repeated, because the disconnect would delete elements
-    // in the firmware. If no answer came, nothing is repeated, because the station may be connected.
+    // A record that only opens the port or changes other settings is not sent again, because `disconnected` would
+    // delete settings in the firmware. Without an answer, nothing is sent again, because the station may be connected.
     const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
     const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
     u32 retries = connects ? 3 : 0;

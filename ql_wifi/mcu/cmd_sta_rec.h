@@ -6,10 +6,11 @@
 #include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/records/chip.h"
 
-// Sends the record of a station. If the firmware refuses to connect or disconnect the station, disconnects it, and
-// sends the record again.
+// Sends the record of a station. If the firmware refuses a record that connects or disconnects the station, sends a
+// record that only disconnects the station, and then the refused record again.
 Status CmdExtStaRecUpdate(VSMP_ADAPTER *, STA_REC_CFG);
 Status CmdExtStaRecBaUpdate(VSMP_ADAPTER *, STA_REC_BA_CFG);
 
-// True: the station's record disables A-MSDUs, because TxAggAdjsut is on and the station can't receive four streams.
+// True: the firmware's record of the station disables A-MSDUs, because TxAggAdjsut is on and the station can't receive
+// four streams.
 bool tx_check_for_agg_adjust(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);

@@ -16,7 +16,7 @@ Status QlCmdTxPwrUppBoundCtrl(VSMP_ADAPTER *, u8 control);
 Status QlCmdTxPwrRfTxAntCtrl(VSMP_ADAPTER *, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3);
 Status QlCmdATEModeCtrl(VSMP_ADAPTER *, u8 mode);     // reports to the firmware whether the test mode is on
 Status QlCmdTxPwrShowInfo(VSMP_ADAPTER *, u8 enable); // the firmware answers with an event, which is logged
-// Sets a transmit power for TPC (transmit power control). Returns 2 if central_channel is 0.
+// Sets a transmit power for TPC (transmit power control). Fails if central_channel is 0.
 Status QlCmdTpcFeatureCtrl(VSMP_ADAPTER *, s8 power, u8 band, u8 central_channel);
 Status QlCmdMUPowerCtrl(VSMP_ADAPTER *, u8 force, u8 value, u8 band);
 Status QlCmdBFNDPATxDCtrl(VSMP_ADAPTER *, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset);

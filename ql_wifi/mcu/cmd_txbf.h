@@ -15,7 +15,7 @@ Status CmdTxBfApClientCluster(VSMP_ADAPTER *, u8 wlan_idx, u8 pfmu_idx);
 Status CmdTxBfReptClonedStaToNormalSta(VSMP_ADAPTER *, u8 wlan_idx, u8 cli_idx);
 Status CmdETxBfStaRecRead(VSMP_ADAPTER *, u8 wlan_idx);
 // Starts or stops the periodic sounding of stations. type: for 0 to 3, the firmware sounds the stations in wlan_idx at
-// the given interval. For 4, the firmware chooses stations and interval itself. Returns 2 for any other type.
+// the given interval. For 4, the firmware chooses stations and interval itself. Fails for any other type.
 Status CmdETxBfSoundingPeriodicTriggerCtrl(VSMP_ADAPTER *, u8 enable, u32 interval, u8 type, u8 mu_num,
                                            const u8 wlan_idx[4]);
 
@@ -32,8 +32,8 @@ Status CmdETxBfPfmuProfileDataRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer, u16 
 Status CmdETxBfPfmuProfileDataWrite(VSMP_ADAPTER *, u8 pfmu_idx, u16 subcarrier, const u8 data[20]);
 Status CmdETxBfPfmuProfileDataWrite20MAll(VSMP_ADAPTER *, u8 pfmu_idx, const u8 data[512]);
 Status CmdETxBfPfmuProfilePnRead(VSMP_ADAPTER *, u8 pfmu_idx);
-// Writes the PN values of a beamforming profile. pn: 8 bytes if bw is BW_160, else 20 bytes. Fails if bw is above
-// BW_160.
+// Writes the phase noise (PN) of a beamforming profile. pn: 8 bytes if bw is BW_160, else 20 bytes. Fails if bw is
+// above BW_160.
 Status CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *, u8 pfmu_idx, u8 bw, const u8 *pn);
 
 // --- calibration of implicit beamforming ------------------------------------------------------------------------

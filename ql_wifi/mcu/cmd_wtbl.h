@@ -8,13 +8,13 @@ enum : u8 { // operations of CmdExtWtblUpdate()
     WTBL_RESET_AND_SET = 1,
     WTBL_SET = 2,
     WTBL_QUERY = 3,     // the firmware fills in the elements
-    WTBL_RESET_ALL = 4, // the list must be empty
+    WTBL_RESET_ALL = 4, // deletes all entries; the command contains no elements
 };
 
 constexpr Status WTBL_LIST_MALFORMED = Status(2);
 // Sends a list of elements, and waits for the answer. Returns
-// - the firmware's status if it refuses a change, and the list contains a key or `relies` is true. The refusal of
-//   another change is only logged, and the result is STATUS_OK.
+// - the firmware's status if the firmware refused a change of a key, or any change while `relies` is true. The refusal
+//   of another change is only logged, and the result is STATUS_OK.
 // - WTBL_LIST_MALFORMED if an element is invalid, or the list is too long
 // - STATUS_NO_RESOURCE if there was no memory for the message
 // - STATUS_FAIL if the operation does not allow this list, the command was not sent, no usable answer came, or the

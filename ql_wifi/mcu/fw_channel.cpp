@@ -313,8 +313,8 @@ static Status evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
     return msg->attr.returns_firmware_status ? Status(msg->result) : STATUS_OK;
 }
 
-// Waits for the reply, and returns the command's status. During the wait, the message belongs to the sender.
-// Afterwards, the bottom half frees the message, or this function if the channel went down during the wait.
+// Waits for the reply to a command, and returns the command's status. The caller must not use the message afterwards:
+// the bottom half frees it, or this function if the command channel was closed during the wait.
 static Status wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
@@ -329,7 +329,7 @@ static Status wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 
     DuvozUnlinkCmdMsg(msg, &ctl.ackq);
     const Status status = evaluate_cmd_reply(msg, in_time && !closed);
-    if (closed) {
+    if (closed) { // the command channel was closed during the wait, and its bottom half no longer runs
         DuvozFreeCmdMsg(msg);
         return status;
     }

@@ -16,9 +16,10 @@ void DuvozAppendHeadCmdMsg(CMD_MSG *, const void *data, u32 len); // inserts dat
 void DuvozFreeCmdMsg(CMD_MSG *);                                  // frees the message, but not its packet
 void DuvozForceFreeCmdMsg(CMD_MSG *); // frees the message, and its packet if net_pkt is not null
 
-// Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns STATUS_FAIL if the message was not sent,
-// no usable reply came, or the firmware refused to return data. If the firmware refuses any other command, returns the
-// firmware's status. If CMD_MSG_ATTR::returns_firmware_status is 0, any reply to such a command gives STATUS_OK.
+// Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns
+// - STATUS_FAIL if the message was not sent, no usable reply came, or the firmware refused to return data
+// - the firmware's status if the firmware refused to change a setting, and CMD_MSG_ATTR::returns_firmware_status is 1
+// - STATUS_OK in all other cases. If returns_firmware_status is 0 and the command reads nothing, any reply is usable.
 Status DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 Status DuvozCtrlInit(VSMP_ADAPTER *);
@@ -35,7 +36,7 @@ void DuvozQueueHeadCmdMsg(ListLink *list, CMD_MSG *, u32 state);
 void DuvozUnlinkCmdMsg(CMD_MSG *, ListLink *list);
 CMD_MSG *DuvozDequeueCmdMsg(DUVOZ_CTRL *, ListLink *list); // returns null if the list is empty
 u32 DuvozQueueLen(DUVOZ_CTRL *, ListLink *list);
-SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *, ListLink *list); // returns null if `list` is none of the channel's six lists
+SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *, ListLink *list); // returns null if `list` is not a list of DUVOZ_CTRL
 
 enum : u32 { CMD_MSG_KICKOUT_FAIL = 0, CMD_MSG_TIMEOUT_FAIL = 1, CMD_MSG_RECEIVE_FAIL = 2 };
 void DuvozIncErrorCount(DUVOZ_CTRL *, u32 type);

@@ -31,12 +31,12 @@ static void print_register(VSMP_ADAPTER *pAd, u32 address) { PRINT("0x%x = 0x%x"
 // --- commands of the N9's debug probe ---------------------------------------------------------------------------
 
 static constexpr u32 PROBE_STATUS = 0x8206C064, PROBE_COMMAND = 0x8206C068, PROBE_TRIGGER = 0x81040118;
-// A command's first argument is written to PROBE_ARG_0. The probe returns the command's first result there.
+// Registers for the arguments of a debug probe command. Afterwards, PROBE_ARG_0 contains the command's first result.
 static constexpr u32 PROBE_ARG_0 = 0x8206C06C, PROBE_ARG_1 = 0x8206C070;
 static constexpr u32 STATUS_DONE_COUNT = 0xF, STATUS_EXCEPTION = 1 << 8, STATUS_ASSERT = 1 << 10;
 static constexpr u32 LONGEST_COMMAND_MS = 1000;
 
-enum : u32 { // some commands of the N9's debug probe; di_cmds lists all of them
+enum : u32 { // some commands of the debug probe in the chip's processor N9; di_cmds lists all of them
     DI_READ_BYTE = 0x1001,
     DI_READ_WORD = 0x1003,
     DI_ENABLE = 0x1101,
@@ -116,7 +116,7 @@ static u32 n9_register_number(const char *name)
 
 static struct {
     u32 cmd_done_cnt; // number of commands that the probe has completed, modulo 16
-    u32 di_cmd_num; // number of rows of di_cmds that may be sent; 0 until n9_dump() has read cmd_done_cnt from the chip
+    u32 di_cmd_num;   // size of di_cmds; 0 until n9_dump() has read cmd_done_cnt, so that no command is sent before
     // True: the probe did not answer. debug_probe_cmd() sends no more commands until the next n9_dump() or
     // intern_debug_probe_cmd_call(). fdb_enable() sends its commands in any case.
     bool silent;
@@ -185,7 +185,7 @@ void fdb_enable(VSMP_ADAPTER *pAd)
 
 // --- dump of the N9 ---------------------------------------------------------------------------------------------
 
-// Prints the N9's registers and stack as a script for a debugger on another machine.
+// Prints the registers and the stack of the chip's processor N9, as a script for a debugger on another machine.
 static void dump_call_trace(VSMP_ADAPTER *pAd)
 {
     constexpr const char *names[] = {"R28", "R29", "R30", "R15", "R3", "R4", "R5",  "R6",  "R7",

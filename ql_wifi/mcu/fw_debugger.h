@@ -1,6 +1,6 @@
-// Shows the state of the chip's two processors without the firmware command channel. This works even if the firmware
-// hangs or has stopped at an assertion. The functions that dump a processor or use the debug probe sleep: only threads
-// may call them, and only one thread at a time.
+// Shows the state of the chip's two processors (N9 and CR4) without the firmware command channel. This works even if
+// the firmware hangs or has stopped at an assertion. The functions that dump a processor or use the debug probe sleep:
+// only threads may call them, and only one thread at a time.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -17,7 +17,7 @@ void fdb_enable(VSMP_ADAPTER *); // enables the N9's debug probe, and sets a bre
 // and returns 0. code: DI_CMD::code. arg0 and arg1 are hexadecimal numbers, but for a register command, arg0 is the
 // name of the register. Pass null for an argument that the command does not have.
 u32 intern_debug_probe_cmd_call(VSMP_ADAPTER *, u32 code, const char *arg0, const char *arg1);
-// Runs a command of the debugger itself. keyword: "bt" prints the N9's call trace, "help" prints the list of commands.
+// Prints the call trace of the processor N9 (keyword "bt"), or a list of the debug probe's commands ("help").
 void intern_cmd(VSMP_ADAPTER *, const char *keyword);
 
 // Reads or writes one word at any address of the processors, through a remap window. operation: FW_CR_*. Returns the

@@ -178,8 +178,8 @@ static void DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
     free_image_from_file(pAd, kRomPatch);
 }
 
-// Ends the dropping of received buffers that follows a reset of the DMA rings. The next buffers contain answers of the
-// ROM code.
+// Makes the driver accept received buffers again. After a reset of the DMA rings, the driver drops the first buffers,
+// but the next buffers contain answers of the ROM code.
 static void stop_dropping_rx_buffers(VSMP_ADAPTER *pAd)
 {
     pAd->bPdmaReset = 0;

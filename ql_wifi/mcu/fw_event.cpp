@@ -102,8 +102,8 @@ static bool is_refused_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 }
 
 // Handles the reply EVENT_ID_CMD_RESULT, which contains only a status. The command's reply handler does not run.
-// Commands with CMD_FLAG_NA, such as those of the firmware download, get the status in their reply buffer. For other
-// commands, the status becomes the result, and a command that reads a value stays unanswered.
+// Commands with CMD_FLAG_NA, such as those of the firmware download, get the status in their reply buffer. For others,
+// the status becomes the result, but a command that reads a value still counts as unanswered.
 static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);

@@ -14,7 +14,7 @@ struct FW_RXD {
     u8 reserved6[2];
     u8 ext_eid; // EXT_EVENT_ID_*
     u8 reserved9[2];
-    u8 s2d_index; // sender of the event: 0 for the N9, 2 for the CR4
+    u8 s2d_index; // processor that sent the event: 0 for the N9, 2 for the CR4
 };
 WIRE_SIZE(FW_RXD, 12);
 
@@ -39,12 +39,11 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *, const u8 *data, NDIS_PACKET *);
 // payloads differ.
 void GenericEventHandler(u8 event_id, std::span<const u8> payload);
 
-// True: the length of a reply is as the command's sender expects:
-// - with FW_ANY_LENGTH: any length
-// - with CMD_FLAG_RSP_LEN_GE: at least expect_size bytes
-// - otherwise: exactly expect_size bytes, and only in an extended event
-//
-// If expect_size is 0, no length is accepted.
+// True: a reply has the length that the command's sender expects. expect_size says which length this is:
+// - 0: the sender expects no payload, and the result is always false
+// - FW_ANY_LENGTH: any length
+// - other values: exactly this number of bytes, and the reply must be an extended event. With CMD_FLAG_RSP_LEN_GE, any
+//   event with at least this number of bytes will do.
 constexpr bool is_expected_reply_len(u8 eid, u32 length, const CMD_MSG_ATTR &attr)
 {
     const bool any = attr.expect_size == FW_ANY_LENGTH;

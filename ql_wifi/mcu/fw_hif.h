@@ -13,7 +13,7 @@ struct FW_TXD {
     u8 seq;
     u8 reserved8;
     u8 ext_cid;
-    u8 s2d_index;   // receiver of the command: 0 for the N9, 2 for the CR4
+    u8 s2d_index;   // processor that receives the command: 0 for the N9, 2 for the CR4
     u8 ext_cid_ack; // 1: the firmware must answer with an extended event
     u8 reserved12[20];
 };

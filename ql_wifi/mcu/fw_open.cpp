@@ -11,7 +11,7 @@ FwOpenWatch::FwOpenWatch(VSMP_ADAPTER *pAd) : open(pAd->FwOpen) { open.Depth++; 
 FwOpenWatch::~FwOpenWatch()
 {
     if (--open.Depth == 0)
-        os_zero_mem(&open, sizeof open); // allows commands again: other network interfaces may be up and send them
+        os_zero_mem(&open, sizeof open); // clears IsSilent, so that other open interfaces can send commands again
 }
 
 bool fw_open_succeeded(const VSMP_ADAPTER *pAd) { return !pAd->FwOpen.IsSilent && !pAd->FwOpen.HasFailed; }

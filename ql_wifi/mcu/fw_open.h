@@ -4,7 +4,8 @@
 
 #include "ql_wifi/records/fw_cmd.h"
 
-// An object of this class exists while a network interface is being opened. Opening one interface may open another one.
+// Marks that a network interface is being opened, as long as the object exists. detect_silent_firmware() only works
+// while there is such an object. Objects may be nested, because opening one interface may open another one.
 class FwOpenWatch {
   public:
     explicit FwOpenWatch(VSMP_ADAPTER *);
@@ -19,7 +20,7 @@ class FwOpenWatch {
 // legal power limits. Always true while no network interface is being opened.
 bool fw_open_succeeded(const VSMP_ADAPTER *);
 
-// Checks whether the firmware still answers. Called when a command has received no answer. Does nothing while no
-// network interface is being opened. Otherwise sends a test command, and sleeps until its answer comes. If no answer
-// comes, the driver sends no more commands until the open has ended.
+// Checks whether the firmware still answers, after a command has received no answer. Only works while a network
+// interface is being opened. Sends a test command, and sleeps until its answer comes. If no answer comes, the driver
+// sends no more commands until the open has ended.
 void detect_silent_firmware(VSMP_ADAPTER *);

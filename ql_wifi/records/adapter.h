@@ -44,8 +44,8 @@
 
 struct Stations {
     MAC_TABLE MacTab;
-    // guards the table's hash chains, the station counts and each entry's EntryType; taken with BhLock. Table lookups
-    // don't take this lock
+    // Guards the table's hash chains, the station counts and each entry's EntryType. Taken with the guard class BhLock,
+    // but not for table lookups.
     SpinLock MacTabLock;
     u16 StaCount; // number of station entries of all BSSs, also of stations that are not associated yet
 };

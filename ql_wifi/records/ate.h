@@ -58,10 +58,10 @@ struct MPS_SETTING {
 struct MPS_CB {
     SpinLock lock; // taken with BhLock
     u32 mps_cnt;
-    u8 running;  // 1: frames of an item are being sent
+    u8 running;  // 1: test frames of the sequence's current item are being sent
     u32 ref_idx; // index of the next item to load; the first item has index 1
-    // The items of the sequence, from index 1 on. Element 0 is a mask of the settings that commands have given to the
-    // items. The band keeps its own value for all other settings. Null: there is no sequence.
+    // The items of the sequence, from element 1 on. Element 0 is a mask of the settings that commands have given to the
+    // items. The band keeps its own value of every other setting. Null: there is no sequence.
     MPS_SETTING *mps_setting;
 };
 
@@ -79,8 +79,8 @@ struct ATE_BAND_INFO {
     // The test frame that the band sends: TX descriptor, 802.11 header and payload.
     u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes. Null: no test runs, or the band has no interface
     u32 FrameLen; // length of the frame in TestBuf without its descriptor. 0: no frame is built
-    // WCID in the PacketControlBlock of the test frames. If PktTxTime is set, this is also the WCID in their
-    // descriptor. Otherwise it is 0, while the descriptor contains ATE_CTRL::Wcid.
+    // WCID in the PacketControlBlock of the test frames; 0 if PktTxTime is 0. For the frames' descriptors, the WCID
+    // comes from wcid_of_test_frames().
     u8 FrameWcid;
     NDIS_PACKET *TestPkt;
     u32 PktReady; // 0: TestPkt is outdated, and the next transmission builds it again
@@ -127,7 +127,7 @@ struct ATE_BAND_INFO {
     u8 ToneRuns;
     // 1: the radio was off before the test. The start of the test has switched it on, and the end switches it off again
     u8 RadioWasOff;
-    u64 OwnMacs; // bit n: the test has opened own MAC address n on this band, and the end of the test closes it
+    u64 OwnMacs; // bit n: the test has activated own MAC address n in the firmware; the end of the test deactivates it
 
     // BFBackoffEn: 1 if channel switches limit the power of beamformed frames. PowerPercentEn and PowerPercent are only
     // stored. The switch for the SKU limits is TestSkuOn (power_limits.h).
@@ -283,7 +283,7 @@ constexpr u32 ATE_BK_CR_NUM = 26;
 enum : u32 { // how a saved register is accessed. Types 2 to 4 mean the same as type 1
     ATE_BK_TYPE_FREE = 0,
     ATE_BK_TYPE_MAC = 1,
-    ATE_BK_TYPE_HIF = 5, // the firmware reads and writes the register
+    ATE_BK_TYPE_HIF = 5, // the driver asks the firmware to read or write the saved register
 };
 struct ATE_BK_CR { // value that a register had before the test
     u32 offset, value;
@@ -333,8 +333,8 @@ struct ATE_CTRL {
     u8 MuEnable, MuUsers;
     u8 TxBfInitMode, BfEverEnabled;
 
-    // Bit masks of the BSSs (by BSS index) and of the stations (by WCID) that the test has opened in the firmware. The
-    // end of the test closes them.
+    // Bit masks of the BSSs (by BSS index) and of the stations (by WCID) that the test has added to the firmware's
+    // records. The end of the test removes them.
     u64 TestBsses;
     u32 Stations[4];
 
@@ -348,8 +348,8 @@ struct ATE_CTRL {
 
 struct TestMode {
     ATE_CTRL ATECtrl;
-    // The fields below keep their values when the card closes. If BfCertification is set, test frames use spatial
-    // extension 0 (BfCertificationOn is set) or 24 (it is not set). TssiGain is only logged.
+    // The fields below keep their values when the card closes. If BfCertification is set, the spatial extension of test
+    // frames is 0 while BfCertificationOn is 1, and 24 while BfCertificationOn is 0. TssiGain is only logged.
     u8 BfCertification, BfCertificationOn;
     ATE_MANUAL_PEER ManualPeer;
     u8 TssiGain;

@@ -50,8 +50,8 @@ struct CHIP_CAP {
     u8 txbf_support, snr_formula, max_path_num;
     u8 vht_tx_mcs_max, vht_rx_mcs_max; // highest supported MCS, as a code of the VHT MCS map; 2: MCS 9
     u16 efuse_map_start, efuse_map_end;
-    // efuse_map_blocks: number of blocks in the eFuse; only logged. efuse_min_blocks: the eFuse contains an EEPROM
-    // image only if fewer blocks than this are free.
+    // efuse_map_blocks: number of blocks in the eFuse; only logged. efuse_min_blocks: if this number of blocks or more
+    // are free, the eFuse contains no EEPROM image.
     u8 efuse_map_blocks, efuse_min_blocks;
     const u8 *default_bin_image; // default EEPROM image, eeprom_size bytes
     const char *default_bin_file;
@@ -364,7 +364,7 @@ struct PHY_OPS {
 };
 
 // Heartbeat counters of the chip's two processors at the last check. A processor has stopped if its counter stays
-// unchanged in two checks in a row. After the first of them, the counter is stored inverted.
+// unchanged in two checks in a row. After one check without a change, the inverted counter is stored here.
 struct HEART_BEAT {
     u32 N9, Cr4;
     // 1: a stopped processor was reported. The driver then makes no further checks until the card opens again

@@ -36,8 +36,8 @@ struct COMMON_CONFIG {
     u8 bUseShortSlotTime[HDEV_BAND_NUM];
     u32 BasicRateBitmap[HDEV_BAND_NUM]; // bit n: rate index n is configured as a basic rate
     u32 BACapability;                   // fields BA_CAP_*
-    // Configured values of the BACapability fields for windows, policy and automatic block ack. Changes of the other
-    // fields are stored only in BACapability.
+    // Copy of BACapability, from which code reads only BA_CAP_AUTO. Changes of BA_CAP_MPDU_DENSITY, BA_CAP_AMSDU_ENABLE
+    // and BA_CAP_MIMO_PS are not copied.
     u32 REGBACapability;
     u8 TxStream, RxStream;
     // Configured rates of multicast frames. If the channel of a BSS is narrower than the configured width, the frames
@@ -141,7 +141,7 @@ struct CommonConfiguration {
     // station's 20/40 BSS Coexistence element. Other bits may then be set, too, but do not affect the width.
     u8 BSSCoexist2040;
     u8 bBssCoexScanning; // 1: a coexistence scan is running. It looks for BSSs that 40 MHz would disturb.
-    // channel of the last coexistence scan, and EXT_CHA_*: side of its secondary channel
+    // channel of the last coexistence scan, and the side of its secondary channel (EXT_CHA_*)
     u8 CoexScanChannel, CoexScanSecondarySide;
     u32 CoexScanTime; // time of the last coexistence scan, ticks
     // Result of the last coexistence scan. 1: 40 MHz would disturb neighbouring BSSs, and the scan found more than

@@ -21,9 +21,10 @@ enum : u8 { // bits of e2p_source: where the image in memory came from
     E2P_SRC_BIN = 0x8,
 };
 
-enum : u8 { // where the firmware reads its part of the image: from the eFuse (OWN) or from the driver (BUFFER)
-    EFUSE_MODE_OWN = 1,
-    EFUSE_MODE_BUFFER = 2, // the driver sends this part of e2p_buffer to the firmware
+// Where the firmware gets the part of the EEPROM image that it needs.
+enum : u8 {
+    EFUSE_MODE_OWN = 1,    // the firmware reads the eFuse itself
+    EFUSE_MODE_BUFFER = 2, // the driver sends a copy from e2p_buffer, see ql5290_fill_efuse_buffer()
 };
 
 enum : u16 { // byte offsets of words in the EEPROM image

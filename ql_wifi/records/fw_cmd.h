@@ -1,5 +1,5 @@
-// Data structures of the firmware command channel: a command message with its attributes, the lists of messages, and
-// the checks while a network interface is being opened. mcu/fw_channel.cpp sends the messages.
+// Data structures of the firmware command channel: command messages, the lists on which they wait, and FW_OPEN, the
+// firmware's state while a network interface is being opened. mcu/fw_channel.cpp sends the messages.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -116,7 +116,7 @@ struct FW_OPEN {
 
 struct FirmwareChannel {
     DUVOZ_CTRL ctl;
-    // State of the network interface opens. It is outside ctl, because DuvozCtrlInit() clears ctl during an open.
+    // Not a part of ctl, because DuvozCtrlInit() clears ctl while a network interface is being opened.
     FW_OPEN FwOpen;
     u8 *FwFile, *RomPatchFile; // firmware and ROM patch that were loaded from files; null except during a download
     // 1, for debugging: log lines of the firmware processor N9 are printed without the prefix "N9 LOG", and calibration

@@ -14,8 +14,10 @@ struct FirmwareSettings {
     u8 TxPowerSKU[HDEV_BAND_NUM][TX_POWER_COMP_NUM];
     // highest number of packets in each of the firmware's queues; set by the private command "pbc_ubound"
     u16 PbcUpBound[5];
-    u8 TssiEnable;       // value of the private command "tssi_enable"; has no effect
-    u8 ThermalReCalMode; // recalibration when the temperature changes. 0: off, 1: on, 2: on, and started by a command
+    u8 TssiEnable; // value of the private command "tssi_enable"; has no effect
+    // Recalibration when the temperature changes. 0: off. 1: on. 2: on, and the command that set this value has also
+    // started a recalibration at once.
+    u8 ThermalReCalMode;
     u8 PDMAWatchDogDbg;
     u8 VcoPeriod; // value of the private command "VcoPeriod", in seconds; has no effect
 };

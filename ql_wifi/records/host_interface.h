@@ -98,8 +98,8 @@ struct RX_RING : RING_REGS {
     // number of slots; 0 while not all slots have a buffer, so that the driver treats the ring as empty
     u16 RingSize;
     u16 BufferSize;
-    // Only for ring 0. 1: each buffer has an RX token, and space for the frame's RX_BLK in front of the DMA area. The
-    // value is set when the ring is filled. Later changes of CtMode have no effect on the ring.
+    // 1: each buffer has an RX token, and space for the frame's RX_BLK in front of the DMA area. Only ring 0 has such
+    // buffers. The value is set when the ring is filled. Later changes of CtMode have no effect on the ring.
     u8 CutThroughRx;
 };
 

@@ -48,7 +48,7 @@ struct MAC_TABLE_ENTRY {
     u8 wcid, tr_tb_idx, func_tb_idx;
     u8 ReptCliIdx; // index of the repeater client that the entry is for, or CLI_IDX_NONE
     u32 IdleSeconds;
-    // For each TID: index in BARecEntry of the block-ack session in which we receive, or 0.
+    // For each TID, the block-ack session in which we receive from the peer: its index in BARecEntry. 0: no session.
     u16 BARecWcidArray[8];
     // Second cache line: mainly counters that the data path updates for most frames.
     u64 TxPackets, TxBytes, RxPackets, RxBytes;
@@ -105,9 +105,9 @@ struct MAC_TABLE_ENTRY {
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // moving averages of the counts per second
     // In frames with an HT control field, the MIC covers one of two sets of header fields (AAD), depending on the peer.
-    // After more than HTC_ICV_Err_TH decryption errors, the driver selects the other set. HTC_AAD_OM_Force: selected
-    // set, 0 or 1. HTC_AAD_OM_Freeze: 1 once such a frame was decrypted. The selection then stays until the station
-    // associates again.
+    // After more than HTC_ICV_Err_TH decryption errors, the driver selects the other set. HTC_AAD_OM_Force: the
+    // selected set, 0 or 1. HTC_AAD_OM_Freeze: 1 after a frame with an HT control field was decrypted. The driver then
+    // keeps the selected set until the station associates again.
     u32 HTC_ICVErrCnt;
     u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze;
     u8 HTC_AAD_OM_CountDown; // seconds until decryption failures are counted again
@@ -119,8 +119,8 @@ struct MAC_TABLE_ENTRY {
     // Seconds without a data frame from the peer. Frames to the peer can reset IdleSeconds, but not this field.
     u32 SilentSeconds;
     // 1: the station seems to have moved to another card or access point, because frames with its address came from
-    // there. While the station is silent, the bridge then also receives the frames that other stations of the BSS send
-    // to this station.
+    // there. Frames that other stations of the BSS send to this station then go to the bridge, too, but only while
+    // nothing is received from this station.
     u8 IsBehindNeighbourAp;
 
     // Only for repeater clients. ReptCliOnWire is 1 if the client's host is not a station of this card. ReptCliIsBridge
@@ -158,7 +158,7 @@ struct MAC_TABLE_ENTRY {
     TXBF_STAREC rStaRecBf;
     TXBF_STATE TxBf;
 
-    // Block ack. For each TID: index in BAOriEntry of the session in which we send, or 0.
+    // Block ack. For each TID, the session in which we send to the peer: its index in BAOriEntry. 0: no session.
     u16 BAOriWcidArray[8];
     // bit n: the peer has declined a block-ack session for TID n, and has not requested one itself since
     u16 BADeclineBitmap;

@@ -30,7 +30,8 @@ constexpr u32 UID_LEN = 6;
 
 // A host in the discovery stage of PPPoE. The host is identified by the Host-Uniq or AC-Cookie tag of its frames.
 struct UIDMAC_ENTRY {
-    // isSrv: the host is a PPPoE server. uIDAddbyUs: the driver has added the tag to the host's frames.
+    // isSrv: the host is a PPPoE server. uIDAddbyUs: the driver has added the Host-Uniq or AC-Cookie tag, because the
+    // host's frame had none.
     u8 isSrv, uIDAddbyUs;
     u8 uIDStr[UID_LEN]; // first bytes of the Host-Uniq or AC-Cookie value, padded with zeros
     u8 macAddr[ADDR_LEN];

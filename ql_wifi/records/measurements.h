@@ -39,8 +39,9 @@ struct SPECTRUM_CAPTURE {
 struct IBF_PHASES { // phases for implicit beamforming, by channel group
     u8 Group0[21];
     u8 Groups[8][30]; // channel groups 1 to 8
-    // Failed: 1 for each group whose last verification failed. AnyFailed: 1 if any verification has failed since the
-    // phases were read from the EEPROM. The factory tool can clear AnyFailed, to store the phases anyway.
+    // Failed: 1 for each channel group whose phases failed their last verification. AnyFailed: 1 if any verification
+    // has failed since the phases were read from the EEPROM. The command that writes all phases to the EEPROM then
+    // fails, unless the factory tool clears AnyFailed first.
     u8 AnyFailed, Failed[9];
 };
 

@@ -46,14 +46,14 @@ struct PowerLimits {
     ListLink BfGainList; // always empty: no file contains beamforming gains yet
     u8 SkuTableIdx;
     s8 SkuRateDiffTable[18];
-    // Power offsets that the firmware reported, for each band and rate. The last index is 3. Only for frames with
-    // spatial extension, it is the number of streams - 1.
+    // Power offsets that the firmware reported. The indexes are: band, rate, and number of streams - 1 for frames with
+    // spatial extension. For all other frames, the last index is 3.
     s8 TxPowerCompTable[HDEV_BAND_NUM][TX_POWER_COMP_NUM][4];
     u8 TestSkuOn[HDEV_BAND_NUM];   // 1: test frames use the power offsets in TxPowerCompTable
     u8 BfBackOffOn[HDEV_BAND_NUM]; // 1: beamforming has lower power limits (profile key BFBACKOFFenable)
     // number of transmit paths at the last channel switch, or the value of a test command. No code reads this field.
     u8 BFBackOffMode;
-    // Power offset of each rate, in 4 bits. First index 1: 40 MHz. Second index 1: 5 GHz. All values are 0, since the
-    // EEPROM of this chip has none.
+    // Power offset of each rate, in 4 bits. The first index is 1 for 40 MHz channels, the second index is 1 for 5 GHz.
+    // All values are 0, since the EEPROM of this chip has none.
     u32 RatePower[2][2][RATE_POWER_WORDS];
 };

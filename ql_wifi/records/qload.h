@@ -15,11 +15,11 @@ struct QLOAD_CTRL {
     u32 LastPriBusyTime, LastSecBusyTime; // us
     u32 PriBusyHistogram[QLOAD_BUCKET_NUM], SecBusyHistogram[QLOAD_BUCKET_NUM];
 
-    // 1: load updates pause, because an alarm is being handled. A BSS changes to 20 MHz, or the command thread selects
-    // another channel.
+    // 1: the driver is handling an alarm: it changes BSSs to 20 MHz, or selects another channel. Load updates pause
+    // meanwhile.
     u8 FlgQloadAlarm;
     u8 AlarmTimeThreshold; // percentage of busy time from which the channel is too busy; 0: no alarm
-    u8 AlarmNumThreshold;  // number of load updates in a row with a too busy channel that raise the alarm
+    u8 AlarmNumThreshold;  // the alarm is raised when this number of load updates in a row find the channel too busy
     u8 OverThresholdCount;
     // Counts the load updates after an alarm. At 100, the value returns to 0, and another alarm is possible.
     u8 AlarmHoldOff;

@@ -45,15 +45,15 @@ struct REPT_IGNORE_ENTRY { // an address for which no repeater client is created
     REPT_IGNORE_ENTRY *pNext;
 };
 
-// The client link by which the repeater clients of a BSS's stations join the root access point. If both links have
-// joined the same network, the repeater clients use the link that forwards group frames.
+// Assigns a client link to a BSS. Repeater clients for stations of this BSS join the root access point over this link.
+// If several links lead to the same network, only one of them forwards group frames, and all clients use that link.
 struct CLI_LINK_MAP {
     WDEV *pMbssWdev, *pCliWdev;
 };
 
 struct Repeater {
-    // Taken with BhLock. Protects the pools, hash tables, ignore table and CliLinkMap. The transmit path reads them
-    // without this lock, with bottom halves disabled.
+    // Protects the pools, hash tables, ignore table and CliLinkMap. Taken with the guard class BhLock. The transmit
+    // path reads them without this lock, but with bottom halves disabled.
     SpinLock ReptLock;
     REPT_CLI_ENTRY *pRepeaterCliPool; // indexed by CliIdx; null while the repeater function is off
     REPT_MAP_ENTRY *pRepeaterCliMapPool;

@@ -10,7 +10,7 @@ struct RMAC_RXD {
 WIRE_SIZE(RMAC_RXD, 16);
 
 namespace rxd { // fields of RMAC_RXD
-// length in bytes: descriptor, padding and frame together, or the whole report
+// number of bytes: descriptor, padding and frame; or the whole report, if the chip sends a report and no frame
 constexpr HwField RxByteCnt{0, 0x0000FFFF};
 constexpr HwField EtherTypeOffset{0, 0x007F0000};
 constexpr HwField IP{0, 0x00800000};

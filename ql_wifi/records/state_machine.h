@@ -49,10 +49,11 @@ struct MLME_QUEUE_ELEM {
     u8 Occupied;
     u8 IsReceived; // 1: a received frame, which any device may have sent. 0: a message from the driver.
     u8 OpMode;
-    // Received frames, and messages to the APCLI_* machines: index of the client link, or REPT_PRIV_BASE + index of the
-    // repeater client. A received frame that belongs to no link has 0, like a frame of link 0.
-    // Messages from the driver to AP_SYNC_STATE_MACHINE: index of the interface that scans. Messages to
-    // BGND_SCAN_STATE_MACHINE: type of the scan.
+    // What the message is about:
+    // - received frame, or message to an APCLI_* machine: index of the client link, or REPT_PRIV_BASE + index of the
+    //   repeater client. A received frame that belongs to no link has 0, like a frame of link 0.
+    // - message from the driver to AP_SYNC_STATE_MACHINE: index of the interface that scans
+    // - message to BGND_SCAN_STATE_MACHINE: type of the scan
     u32 Priv;
     u8 RxPhyMode;
 };

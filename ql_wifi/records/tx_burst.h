@@ -18,8 +18,8 @@ struct AP_TX_TUNING {
 struct BurstTuning {
     AP_TX_TUNING ApTxTuning[HDEV_BAND_NUM];
     u8 SingleReceiverBurstWdev; // interface that sends bursts to the only busy station on 2.4 GHz
-    // Size of A-MSDUs that the driver last selected (AMSDU_*); 0: none yet. For each size, the firmware receives the
-    // same command.
+    // A-MSDU size that the driver last selected (AMSDU_*); 0: none yet. It is stored to detect changes: the driver
+    // sends the firmware a command for each change, but the command doesn't contain the size.
     u8 AmsduLevel;
     // TXOP length in units of 32 us, requested because of interference on the band; 0: no request
     u16 InterferenceTxop[HDEV_BAND_NUM];

@@ -1,6 +1,5 @@
-// TX status reports, in which the chip tells whether a frame was sent. This file has the records of registered
-// handlers, and of the packet ids that assign a report to its frame. The driver only logs reports of failures, and
-// calls no handler.
+// TX status reports, in which the chip tells whether a frame was sent. The packet id in a report shows which frame this
+// is. The driver only logs reports of failures. Handlers for reports can be registered, but are never called.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -12,7 +11,7 @@ using TxsHandler = int (*)(VSMP_ADAPTER *, const TXS_ENTRY *, u32 priv);
 
 enum : u8 { TXS_PER_PKT = 0, TXS_PER_PKT_TYPE = 1 }; // a record is for one packet id, or for one frame type
 
-struct TXS_TYPE { // a registered handler, which is never called
+struct TXS_TYPE { // a handler that was registered for reports on some frames; the driver never calls it
     ListLink list;
     u8 kind; // TXS_PER_*
     u8 PktPID;
@@ -32,8 +31,8 @@ struct TXS_STATUS {
     u32 priv;
 };
 
-// Selects the frames for which the chip sends a report. In TxSCtlPerPkt, bit n stands for packet id n. In
-// TxSCtlPerPktType, bit n stands for frame subtype n.
+// Selects frames for which the chip sends a report. For a selection by packet id (TxSCtlPerPkt below), bit n of each
+// word stands for packet id n. For a selection by frame type (TxSCtlPerPktType), it stands for frame subtype n.
 struct TXS_CTL {
     u32 to_mcu, to_host, format1;
 };

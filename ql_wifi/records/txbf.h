@@ -50,7 +50,7 @@ struct Beamforming {
     PFMU_PROFILE_TAG1 rPfmuTag1;
     PFMU_PROFILE_TAG2 rPfmuTag2;
     PFMU_PROFILE_DATA rPfmuData;
-    // ApClientClusterEn 1: all client links share the profile with the index ApClientClusterPfmuIdx. No code sets
-    // ApClientClusterEn yet.
+    // ApClientClusterEn 1: all client links share one beamforming profile in the PFMU memory, with the index
+    // ApClientClusterPfmuIdx. No code sets ApClientClusterEn yet.
     u8 ApClientClusterEn, ApClientClusterPfmuIdx;
 };

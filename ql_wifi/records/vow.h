@@ -74,8 +74,9 @@ struct VOW_RX_AT_CFG {
     u8 rx_airtime_en;
 };
 
-// Counters for the airtime statistics that the command "vow_dvt_en" prints each second. vow_last_*: the chip's counters
-// when the statistics were last printed. Other fields: sums since the averages were last printed.
+// Counters for the airtime statistics, which are printed each second while "vow_dvt_en" is on, and for their averages,
+// which are printed every vow_avg_num seconds. vow_last_*: the chip's counters when the statistics were last printed.
+// vow_sum_tx_rx_time: airtime of all stations since then. Other fields: sums since the last averages.
 struct VOW_DISPLAY {
     u32 vow_tx_time[MAX_LEN_OF_MAC_TABLE], vow_rx_time[MAX_LEN_OF_MAC_TABLE];
     u32 vow_last_tx_time[MAX_LEN_OF_MAC_TABLE], vow_last_rx_time[MAX_LEN_OF_MAC_TABLE];
@@ -96,5 +97,5 @@ struct Airtime {
 
     u8 red_en; // profile key "RED_Enable": random early drop in the firmware's queues
     u8 red_next;
-    u8 cp_support; // profile key "CP_SUPPORT": mode 1 to 3, or 0 if the profile has no such key
+    u8 cp_support; // profile key "CP_SUPPORT": mode 1 to 3 of the firmware's feature "CPS"; 0: the key is not set
 };

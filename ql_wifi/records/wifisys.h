@@ -136,7 +136,8 @@ struct PEER_REMOVAL {
     // Number of 100 ms ticks since the chip last sent a frame for the peer. Ticks in which the band can't send don't
     // count. After 50 ticks, the driver deletes the record.
     u16 Ticks;
-    // 1: the driver has waited for the peer's frames while the peer's interface closed, and doesn't wait a second time.
+    // 1: our interface to the peer closes or restarts, and the driver has already waited for the chip to send the
+    // peer's frames. It doesn't wait a second time.
     u8 Awaited;
     // 1: the chip has a key for the peer. The record is then never deleted early to make room for a new station:
     // without the key, the chip would send the remaining frames unencrypted.

@@ -138,7 +138,7 @@ struct NDIS_802_11_SSID {
 struct WSC_CREDENTIAL { // Settings of one network. The layout is fixed, because queries copy this record to user space.
     u32 SsidLength;
     char Ssid[SSID_LEN_MAX];
-    u16 AuthType, EncrType; // numbers of the WPS attributes, see wsc_types.h
+    u16 AuthType, EncrType; // values of the WPS attributes for authentication and encryption, see wsc_types.cpp
     u8 Key[64];
     u16 KeyLength;
     u8 MacAddr[ADDR_LEN];
@@ -203,7 +203,7 @@ struct WSC_CTRL {
     // The preferred band if an access point offers WPS by push button on both bands. 0: 2.4 GHz, 1: 5 GHz, any other
     // value: the band that was found first. The driver never sets this field, so the link prefers 2.4 GHz.
     u8 WscPBCBandPref;
-    // WPS by PIN: number of further join requests for which the link starts no scan. Other links can join meanwhile.
+    // WPS by PIN: number of join requests to skip before the next scan, so that other links can join meanwhile.
     u8 ScanPause;
     // 1: WPS has raised the link's Holds by 1, so that the link joins no network during the scan for a push button
     u8 HasLinkHold;

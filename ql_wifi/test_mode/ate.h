@@ -23,8 +23,8 @@ Status QL_ATEStop(VSMP_ADAPTER *);
 // Stops test frames, carriers, tones and reception of the band, and enables all antenna paths of the band.
 Status ate_stop_tx_and_rx(VSMP_ADAPTER *, u8 band);
 
-// Each ate_mark function records an own-MAC, a BSS or a station that the test opens in the firmware, so that the end of
-// the test closes it. "band" is the band of the own-MAC.
+// Each ate_mark function records what the test adds to the firmware: a MAC address of the card, a BSS or a station. The
+// end of the test removes it.
 void ate_mark_own_mac_for_cleanup(VSMP_ADAPTER *, u8 band, u8 omac_idx);
 void ate_mark_bss_for_cleanup(VSMP_ADAPTER *, u8 bss_idx);
 void ate_mark_station_for_cleanup(VSMP_ADAPTER *, u8 wcid);

@@ -59,7 +59,7 @@ struct CAL_KIND {
     Status (*calibrate_channel)(VSMP_ADAPTER *, u8 direction, CAL_TARGET, Result *);
     void (*show)(VSMP_ADAPTER *, const Result *);
     u8 *(*record)(VSMP_ADAPTER *, u32 idx);
-    u32 offset; // offset of the first result in the store
+    u32 offset; // offset of the first result in the calibration file, or in the card's part of the flash
     u16 flags;  // bits that are set in E2P_CAL_FLAGS after a successful calibration
 };
 constexpr CAL_KIND<DCOC_RESULT> kDcocKind{.name = "QlATE_DCOC_Cal_Store_Proc",
@@ -136,7 +136,8 @@ Status write_eeprom_word_if_supported(VSMP_ADAPTER *pAd, u16 offset, u16 value)
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : STATUS_OK;
 }
 
-// Prints all results in the store. Called after a calibration if the private command "ktoflash_debug" has enabled it.
+// Prints all results that the flash or the calibration file contains. Called after a calibration if the private command
+// "ktoflash_debug" has enabled it.
 template <class Result>
 void print_stored_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
 {

@@ -1,5 +1,5 @@
-// Calibrations of the factory, whose results are stored, and reports of the firmware's RF test: recalibrations, radar
-// pulses and spectrum captures.
+// Calibrates the radio in the factory, and stores the results. This file also handles the reports of the firmware's RF
+// test: recalibrations, radar pulses and spectrum captures.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_rf_test.h"

@@ -33,12 +33,13 @@ void print_recal_entry(u32, const ATE_LOG_ENTRY &entry)
     PRINT("[Recal][%08x][%08x]%08x\n", entry.re_cal.cal_id, entry.re_cal.value[0], entry.re_cal.value[1]);
 }
 
-struct LOG_KIND { // properties of a log. kKinds begins with the logs that have a buffer, in the order of LogCb
+struct LOG_KIND {
     u32 bit, type;
     u8 overwritable;
     const char *name;
     void (*print)(u32 idx, const ATE_LOG_ENTRY &);
 };
+// The logs with a buffer come first, because log_buffer_of() uses the index of a row as index of ATE_CTRL::LogCb.
 constexpr LOG_KIND kKinds[] = {
     {ATE_LOG_RXV, ATE_LOG_TYPE_RXV, 1, "LOG", print_rx_vector_words},
     {ATE_LOG_RDD, ATE_LOG_TYPE_RDD, 0, "RDD", print_radar_pulse},

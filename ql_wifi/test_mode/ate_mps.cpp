@@ -60,8 +60,8 @@ void print_mps_item(u32 idx, const MPS_SETTING &item)
         item.nss, item.pkt_bw);
 }
 
-// Copies the values of an item to the band's settings, and clears the band's frame counters. given: entry 0 of the
-// sequence. A field that is 0 there was not set by any command, and the band keeps its own value.
+// Copies the settings of an item to the band, and clears the band's frame counters. given: mask of the settings that
+// commands have set for the items of the sequence. The band keeps its own value for all other settings.
 void apply_mps_item(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &given, const MPS_SETTING &item)
 {
     if (given.phy & MPS_PHY_MODE)
@@ -124,9 +124,9 @@ Status QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
     return STATUS_OK;
 }
 
-// Loads the next item of the sequence into the band's settings, sets the item's power, and wakes the TX thread. Does
-// nothing if an item is still being sent or no item is left. The firmware commands sleep, so they run without the lock.
-// The sequence may be freed meanwhile, so they use a copy of the item.
+// Loads the next item of the band's multi-packet sequence into the band's settings, sets the item's power, and wakes
+// the TX thread. Does nothing if an item is still being sent or no item is left. The firmware commands sleep, so they
+// run without the lock. The sequence may be freed meanwhile, so they use a copy of the item.
 Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
@@ -165,16 +165,16 @@ Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     LOG(LOG_BF, LOG_TRACE, "Item[%d], PhyMode:%x, TxPath:%x, Rate:%x, PktLen:%u, PktCount:%u, Pwr:%x\n", idx,
         item.phy >> 24 & 0xF, item.phy >> 8 & 0xFFFF, item.phy & 0xFF, item.pkt_len, item.pkt_cnt, item.pwr);
-    // Wakes the TX thread. Normally, each frame that the chip returns wakes this thread. But the last frame of the
-    // previous item may have returned already, and an item with 0 frames has no frame that could return.
+    // Wakes the TX thread, which sends the item's frames. Otherwise, only a frame that the chip returns would wake it,
+    // and all frames of the previous item have returned already.
     if (status == STATUS_OK)
         QL_ATETxControl(pAd, band_idx, nullptr);
     return status;
 }
 
-// Ends the running item when all its frames are sent, and sets *all if it was the last item. Returns false if no item
-// runs, or if frames are still being sent. The next item must wait for these frames, because it may have a different
-// power.
+// Ends the running item of the sequence when all its frames are sent, and sets *all if it was the last item. Returns
+// false if no item runs, or if frames are still being sent. The next item must wait for these frames, because it may
+// have a different power.
 static bool finish_sent_mps_item(ATE_BAND_INFO *band, bool *all)
 {
     MPS_CB &cb = band->Mps;
@@ -219,12 +219,12 @@ Status QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     band->Mode |= ATE_MODE_BIT_MPS;
     cb.ref_idx = 1;
-    ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // can't fail, since the sequence has items
+    ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // can't fail, because cb.mps_setting is not null
     Status status = QL_ATEMPSLoadSetting(pAd, band_idx);
     if (status == STATUS_OK)
         status = ate_start_mps_frames(pAd, band_idx);
     if (status != STATUS_OK)
-        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // the start returns its own error
+        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // "status" already contains an error to return
     return status;
 }
 

@@ -82,8 +82,7 @@ Status QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
 
 static Status activate_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
-    // The own-MAC is recorded before the command: if the firmware's answer is lost, the own-MAC may be open all the
-    // same.
+    // The address is recorded first: it may become active even if the firmware's answer to the command is lost.
     ate_mark_own_mac_for_cleanup(pAd, band, omac_idx);
     return AsicDevInfoUpdate(pAd, omac_idx, addr, band, TRUE, DEVINFO_ACTIVE_FEATURE);
 }
@@ -91,7 +90,7 @@ static Status activate_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8
 Status QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    const u8 own_mac = band ? 17 : 0; // the band acknowledges frames to the address of this own-MAC
+    const u8 own_mac = band ? 17 : 0; // index of the card's MAC address for which the band acknowledges frames
     u8 *own = pAd->ATECtrl.Band[band].Addr3;
     if (on)
         os_move_mem(own, addr, ADDR_LEN);
@@ -107,7 +106,7 @@ Status QL_ATEDevInfoUpdate(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *ad
 Status QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bssid)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, OwnMacIdx:%d BssIdx:%d Bssid:%pM\n", __func__, omac_idx, bss_idx, bssid);
-    // BSS_INFO_OWN_MAC connects the BSS to this own-MAC. Without this feature bit, the BSS would keep its last own-MAC.
+    // BSS_INFO_OWN_MAC gives the BSS the card's MAC address omac_idx. Without this bit, the BSS keeps its last address.
     BSS_INFO_ARGUMENT bss{.State = BSS_INFO_STATE_ACTIVE,
                           .OwnMacIdx = omac_idx,
                           .BssIndex = bss_idx,
@@ -208,7 +207,9 @@ Status QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 Status QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
     const u32 chosen = u32(selection) & path_mask_per_band(pAd);
-    if (selection <= 0 || !chosen) // all antennas stay on: 0 selects all, and a spatial extension (negative) uses all
+    // All antennas stay on if the mask has no antenna of this band, or if "selection" is no mask: a negative value
+    // selects a spatial extension.
+    if (selection <= 0 || !chosen)
         return STATUS_OK;
     const u32 off = antenna_mask_of_band(pAd, band) & ~(chosen << 2 * band);
     for (u32 antenna = 0; antenna < 4; antenna++)
@@ -242,7 +243,8 @@ static u32 num_control_channel_positions(u8 bw)
     return bw < std::size(by_bw) ? by_bw[bw] : 1;
 }
 
-// Returns the control channel at position pri_sel of the band's channel, or -1 if there is no such control channel.
+// Returns the number of the control channel: the 20 MHz part at position pri_sel of the band's channel, which may be
+// wider. Returns -1 if there is no such part.
 static s32 find_control_channel(const ATE_BAND_INFO &info, u32 pri_sel)
 {
     const u32 num = num_control_channel_positions(info.BW);

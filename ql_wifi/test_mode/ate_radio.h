@@ -48,8 +48,8 @@ Status QL_ATELowPower(VSMP_ADAPTER *, u32 enter);
 Status QL_ATESetRxAntenna(VSMP_ADAPTER *, u32 selection, u8 band);
 // Enables the CCK and OFDM paths of all antennas of the band.
 Status QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band);
-// Disables the CCK and OFDM paths of the band's antennas that are not in "selection", a mask of TX paths. Disables no
-// path if "selection" is 0 or a spatial extension.
+// Disables the CCK and OFDM paths of the band's antennas that are not in the mask "selection". Disables nothing if the
+// mask has no antenna of the band, or if "selection" is negative, which selects a spatial extension.
 Status QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band);
 Status QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 
@@ -68,9 +68,9 @@ Status QL_ATESetRXFilterPktLen(VSMP_ADAPTER *, u8 on, u8 band, u32 length);
 Status QL_ATESetSlotTime(VSMP_ADAPTER *, u32 slot, u32 sifs, u8 band);
 Status QL_ATESetAIFS(VSMP_ADAPTER *, u32 value);
 Status QL_ATESetAutoResp(VSMP_ADAPTER *, u8 band, const u8 *addr, u8 on);
-// Opens an own-MAC in the firmware. The end of the test closes it.
+// Adds a MAC address of the card to the firmware. The end of the test removes it.
 Status QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr);
-// Opens a BSS in the firmware. The end of the test closes it.
+// Adds a BSS to the firmware. The end of the test removes it.
 Status QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid);
 // Starts or stops a radar detector, and reception on all bands. The stop doesn't end reception on a band that receives
 // test frames.

@@ -250,14 +250,15 @@ Status restore_rx_filter_and_timing(VSMP_ADAPTER *pAd, u8 band)
     return first_failure(status, send_with_one_retry([=] { return AsicResendSlotTime(pAd, band); }));
 }
 
-// Ends a running CAC, because the firmware would otherwise keep the band silent for good. Switches the radio off
-// meanwhile: the firmware then drops the frames that it has held back, instead of sending them on the unchecked
-// channel. If the radio can't be switched off, the CAC goes on, and the test does not start. After the test, the start
-// of the access point begins a new CAC.
+// Ends a running CAC before a factory test. Otherwise, the firmware would keep the band silent for good. After the
+// test, the start of the access point begins a new CAC.
 Status end_running_cac(VSMP_ADAPTER *pAd)
 {
     const u8 band = band_of_5g_radio(pAd);
     const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+    // The radio is off while the CAC ends, so that the firmware drops the frames that it has held back. Otherwise, it
+    // would send them on the unchecked channel. If the radio can't be switched off, the CAC goes on, and the test
+    // doesn't start.
     if (is_silent)
         if (const Status refused =
                 send_with_one_retry([=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF); });
@@ -331,7 +332,7 @@ void mark_test_mode_on(VSMP_ADAPTER *pAd)
 {
     for (u8 band = 0; band < ate_band_count(pAd); band++) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
-        // TXCONT is set here if an earlier carrier could not be stopped, and then stays set.
+        // TXCONT is kept: if it is set, an earlier carrier could not be stopped, and the next stop tries again.
         mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START;
     }
     flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
@@ -354,9 +355,9 @@ Status stop_rf_test(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// Closes the stations, BSSs and own-MACs that the test has opened, in this order: the firmware refuses to close a BSS
-// or own-MAC that is still in use. The lists are cleared even if the firmware refuses, because the access point uses
-// the same indexes after the test.
+// Removes from the firmware what the test has added: first stations, then BSSs, then MAC addresses of the card. The
+// firmware refuses to remove a BSS or an address that is still in use. The lists are cleared even if the firmware
+// refuses, because the access point uses the same indexes after the test.
 Status close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
@@ -458,7 +459,7 @@ void mark_test_mode_off(VSMP_ADAPTER *pAd)
 Status ate_stop_tx_and_rx(VSMP_ADAPTER *pAd, u8 band)
 {
     Status status = ate_stop_continuous_tx_and_tone(pAd, band);
-    status = first_failure(status, QL_MPSTxStop(pAd, band)); // stops frames, and frees the items of a sequence
+    status = first_failure(status, QL_MPSTxStop(pAd, band)); // stops test frames, and frees a multi-packet sequence
     return first_failure(status, send_with_one_retry([=] { return QL_ATEStopRx(pAd, band); }));
 }
 
@@ -575,7 +576,7 @@ Status QL_ATEStop(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// --- own-MACs, BSSs and stations that tests open -------------------------------------------------------------------
+// --- MAC addresses, BSSs and stations that tests add to the firmware -----------------------------------------------
 void ate_mark_own_mac_for_cleanup(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx)
 {
     if (band < HDEV_BAND_NUM && omac_idx < 64)

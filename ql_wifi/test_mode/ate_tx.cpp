@@ -19,11 +19,11 @@
 
 #include <algorithm>
 
-// Number of queue elements that test frames with PktTxTime leave free for other frames.
+// Test frames with a given duration (PktTxTime) leave this many queue elements free for other frames.
 static constexpr u32 RESERVED_TX_NODES = 200;
-// Limit for the frames with PktTxTime that are queued before the burst starts.
+// At most this many test frames with a given duration (PktTxTime) are queued before their burst starts.
 static constexpr u32 MAX_BURST_FRAMES = 4000;
-// Limit for the frames that QL_ATEStartTxSKB() queues before the burst starts.
+// QL_ATEStartTxSKB() queues at most this many test frames before their burst starts.
 static constexpr u32 MAX_QUEUED_FRAMES = 2000;
 static constexpr u8 HT_DUPLICATE_MCS = 32; // HT MCS that sends the same data on both halves of a 40 MHz channel
 
@@ -197,7 +197,7 @@ static int TestMode_TxThread(void *argument)
     s32 status;
     while (VsmpOSTaskWait(pAd, task, &status)) {
         send_pending_frames(pAd);
-        yield(); // lets other threads run: frames that return at once would keep this thread busy for ever
+        yield(); // lets other threads run: this thread always has work if the chip returns each frame at once
     }
     VsmpOSTaskNotifyToExit(task);
     LOG(LOG_BF, LOG_TRACE, "%s leave\n", __func__);
@@ -328,7 +328,7 @@ static Status start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx
     }
     if (status != STATUS_OK) {
         LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, status, band->wdev_idx);
-        ignore_failure(ate_stop_frames_and_mps(pAd, band_idx)); // the start returns its own error
+        ignore_failure(ate_stop_frames_and_mps(pAd, band_idx)); // "status" already contains an error to return
     }
     return status;
 }

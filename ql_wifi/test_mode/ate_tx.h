@@ -13,7 +13,7 @@ struct VSMP_ADAPTER;
 // reason. Call it before anything is stored or sent. The conditions of each value also apply to the values below it.
 enum ATE_START : u8 {
     ATE_START_RX, // reception. Refused if the band has no interface or its radio is off
-    // Carrier or tone. Refused while test frames are still to be queued, or while a sequence runs.
+    // Carrier or tone. Refused while test frames are still to be queued, or while a multi-packet sequence runs.
     ATE_START_CARRIER,
     ATE_START_FRAMES, // test frames. Refused while a carrier or tone is sent
 };
@@ -24,15 +24,15 @@ bool ate_mcs32_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
 
 Status QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
 Status QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // queues up to 2000 frames, then sends them in one burst
-Status QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // stops frames, a sequence, a carrier and a tone
-// Stops test frames and a running sequence, and enables all antenna paths of the band.
+Status QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // stops test frames, a multi-packet sequence, a carrier and a tone
+// Stops test frames and a running multi-packet sequence, and enables all antenna paths of the band.
 Status ate_stop_frames_and_mps(VSMP_ADAPTER *, u8 band);
 Status ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *, u8 band); // stops a carrier and a tone
 Status QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // queues one test frame
 
-// Wakes the TX thread, which then queues test frames of a band. Call it with a frame that the chip has returned, or
-// with the band and null. A returned test frame is counted, and its interface determines the band. Other returned
-// frames are ignored. Does nothing if TxDoneMode is ATE_TX_DONE_LOOPBACK.
+// Wakes the TX thread, which then queues more test frames of the band. Does nothing if TxDoneMode is
+// ATE_TX_DONE_LOOPBACK. If the packet is not null, it is a frame that the chip has returned. A test frame is then
+// counted in TxDoneCount, and its interface determines the band instead of "band". Any other frame is ignored.
 void QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
 // Prepares the band for a new transmission or reception: stops reception and waits 30 ms. Then starts reception again
@@ -43,15 +43,15 @@ void stop_ate_tx_thread(VSMP_ADAPTER *);
 void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 
 // --- multi-packet sequences ------------------------------------------------------------------------------------
-// Starts the frames of a sequence. The caller must have called ate_check_start_allowed().
+// Starts the test frames of the band's multi-packet sequence. The caller must have called ate_check_start_allowed().
 Status ate_start_mps_frames(VSMP_ADAPTER *, u8 band);
 Status ate_set_tx_paths_and_mcs32(VSMP_ADAPTER *, u8 band); // prepares the antenna paths, and the width of MCS 32
-// Sets one setting in the items of a sequence, and creates the sequence if there is none. type: ATE_MPS_PARAM_*.
-// values: one value for each item.
+// Changes one setting, such as the rate, in the items of the band's multi-packet sequence. Creates the sequence if the
+// band has none. type: ATE_MPS_PARAM_*. values: one value for each item.
 Status QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values);
-Status QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // fails if the sequence has no items
+Status QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // fails if the band has no sequence
 Status QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
-Status QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the sequence. Fails if it has no items
+Status QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the band's multi-packet sequence. Fails if there is none
 Status QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
 // Ends the running item when all its frames are sent, and loads the next item. After the last item, stops the sequence.
 void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band);

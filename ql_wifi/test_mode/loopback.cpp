@@ -58,7 +58,7 @@ static Status ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
 static Status FWSwitchToROM(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    // Set even if the restart fails: either the firmware or the ROM code may then be running.
+    // FwStopped is set even if the restart fails: either the firmware or the ROM code may then be running.
     loopback_of(pAd).FwStopped = TRUE;
     NICRestartFirmware(pAd);
     const Status status = ATECheckFWROMWiFiSysOn(pAd);

@@ -12,8 +12,8 @@ void LoopBack_Status(VSMP_ADAPTER *, LOOPBACK_RESULT *);
 // Copies the data that the last test has sent or received, at most "length" bytes. sent: selects the sent data. Returns
 // the number of copied bytes, which is always 0 on PCIe.
 u32 LoopBack_RawData(VSMP_ADAPTER *, u32 length, bool sent, u8 *dest);
-// Stores the data that a test is to send. Only the length of this data is used, because nothing is sent on PCIe. Fails
-// if there is no memory.
+// Stores the data for the packets of a test. PCIe has no loopback path, so no packet is sent, and only the length of
+// the data is used. Fails if there is no memory.
 Status LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data);
 // Stores the data that a test is to receive. The stored data is never read, because nothing is received on PCIe.
 Status LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data);

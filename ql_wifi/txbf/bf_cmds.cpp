@@ -428,7 +428,7 @@ bool Set_TxBfProfileDataRead(VSMP_ADAPTER *pAd, char *text)
         text, [pAd](const u8 *b) { return TxBfProfileDataRead(pAd, b[0], b[1], u16(b[2] << 8 | b[3])); });
 }
 
-// Builds a PFMU record from the values of its fields, in the order of FIELDS.
+// Builds a record of a beamforming profile (PFMU_PROFILE_*) from the values of its fields, in the order of FIELDS.
 template <const auto &FIELDS, class Record>
 static Record build_pfmu_record(std::span<const u16> values)
 {
@@ -470,7 +470,7 @@ static bool Set_TxBfProfileTag_Help(VSMP_ADAPTER *, char *)
     static constexpr char rule[] = "========================================================================="
                                    "===============================================\n";
     static constexpr struct {
-        const char *keyword, *form; // without a form, the line is a heading
+        const char *keyword, *form; // form: syntax of the command's text. Null: the line is a heading
     } lines[] = {
         {"TxBfProfile Tag1 setting example :"},
         {"TxBfProfileTagPfmuIdx", "xx"},

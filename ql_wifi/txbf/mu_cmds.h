@@ -23,14 +23,14 @@ WIRE_SIZE(MD_SET_TRIGGER_MU_TX_FRAME, 32);
 // Ignores any further numbers in the text.
 bool parse_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex = 0);
 
-// Flag in MU_NUMBERS::widths: the text has no number for this field of the firmware command. The field is 0 unless
-// `adjust` sets it.
+// Flag in MU_NUMBERS::widths: the private command's text has no number for this field of the firmware command. The
+// field is 0 unless `adjust` sets it.
 constexpr u8 MU_ZERO = 0x80;
 constexpr u32 MU_VALUE_NUM = 22;
 
-struct MU_NUMBERS {
-    // Width in bits of each field of the firmware command, in the order of the numbers in the text. The fields are
-    // packed from the lowest bit on. 0 marks the end of the list.
+struct MU_NUMBERS { // how the numbers in a private command's text become the fields of a firmware command
+    // Width in bits of each field of the firmware command. The fields have the same order as the numbers in the text,
+    // and are packed from the lowest bit on. 0 marks the end of the list.
     u8 widths[MU_VALUE_NUM] = {};
     char separator = '_';
     u32 hex = 0;
@@ -50,6 +50,6 @@ struct MU_COMMAND {
     const char *keyword, *name;
     MU_REQUEST request = {};
     MU_NUMBERS numbers = {};
-    PRIV_CMD_PROC handler = nullptr; // handles the command if no MU_NUMBERS can describe its text
+    PRIV_CMD_PROC handler = nullptr; // if not null, runs the command instead of `request` and `numbers`
 };
 bool run_command_row(VSMP_ADAPTER *, const MU_COMMAND &, char *text);

@@ -187,7 +187,8 @@ static bool SetMuraTestAlgorithmInit(VSMP_ADAPTER *pAd, char *text)
     return number == 0 ? run_command_row(pAd, kTest, first) : true;
 }
 
-// Text: "USERS-X-WLAN0-RATE0-WLAN1-RATE1...". With USERS = 1, there are no numbers for WLAN and RATE.
+// Text: "USERS-X-WLAN0-RATE0-WLAN1-RATE1...". The firmware gets X (0 to 3) unchanged. With USERS = 1, the text has no
+// numbers for WLAN and RATE.
 static bool SetMuraFixedGroupRateProc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 head = 2, most_users = 4, rate_offset = 10;

@@ -208,10 +208,10 @@ bool TxBfProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const PFMU_PROFIL
 
 // --- a whole profile from a factory tool ----------------------------------------------------------------------------
 struct TOOL_SUBCARRIER {
-    u8 value[5][4]; // index of the subcarrier, then a value for each antenna; all big-endian
+    u8 value[5][4]; // index of the subcarrier, then the phase angle of each antenna; all big-endian
 };
 struct PFMU_SUBCARRIER {
-    // difference: value of the last antenna minus that of each other antenna; 0 for missing antennas
+    // difference: phase angle of the last antenna minus that of each other antenna; 0 for missing antennas
     le16 index, difference[3];
 };
 WIRE_SIZE(TOOL_SUBCARRIER, 20);

@@ -9,12 +9,12 @@
 
 // --- phases of a channel group ------------------------------------------------------------------------------------
 
-enum : u8 { PART_L = 0, PART_M = 1, PART_H = 2 };
+enum : u8 { PART_L = 0, PART_M = 1, PART_H = 2 }; // low, middle and high part of a channel group
 
-struct PHASE {
+struct PHASE { // one of the phases that the firmware measures for each channel group
     const char *line;
-    u8 part;  // PART_*: part of the channel group. The firmware's report on this part contains the phase
-    bool sx2; // measured with the second synthesiser. Group 0 has no such phases
+    u8 part;  // PART_*: part of the channel group in which the phase is measured
+    bool sx2; // true: the phase is measured with the second synthesiser. Group 0 has no such phases
 };
 static constexpr PHASE kPhases[] = {
     // Same order as in IBF_PHASES::Groups and in the firmware's report.
@@ -50,7 +50,7 @@ static void for_each_phase(IBF_PHASES &phases, u8 group, const Visit &visit)
 // --- the firmware's report ----------------------------------------------------------------------------------------
 
 struct PhaseReport {
-    // Values C0 to C3 for the parts L and M of the group, and C0 to C2 for part H. They are only logged.
+    // The driver only logs these values of the channel group's low, middle and high part.
     u8 low[4], middle[4], high[3], reserved11;
     u8 phase[std::size(kPhases)];
 };
@@ -100,8 +100,9 @@ void iBFPhaseCalReport(VSMP_ADAPTER *pAd, u8 group_l_m_h, u8 group, u8 sx2, u8 s
 
 // --- the EEPROM image ---------------------------------------------------------------------------------------------
 
-struct EEPROM_RANGE { // consecutive bytes, at "offset" in the EEPROM image and at "at" in IBF_PHASES
-    u16 offset, length, at;
+// Phases that follow each other both in the EEPROM image and in IBF_PHASES.
+struct EEPROM_RANGE {
+    u16 offset, length, at; // offset: position in the EEPROM image; at: position in IBF_PHASES
 };
 constexpr u16 offset_of_group_phases(u32 group)
 {
@@ -135,7 +136,7 @@ static u8 *phases_in_range(VSMP_ADAPTER *pAd, const EEPROM_RANGE &run)
 static bool write_phase_ranges_to_eeprom(VSMP_ADAPTER *pAd, std::span<const EEPROM_RANGE> runs)
 {
     const auto write = pAd->chipOps.eewrite_with_range;
-    bool done = write != nullptr; // only the EEPROM image in flash has space for the phases
+    bool done = write != nullptr; // only an EEPROM image in flash can store the phases
     for (const EEPROM_RANGE &run : runs)
         if (write && write(pAd, run.offset, run.length, phases_in_range(pAd, run)) != STATUS_OK)
             done = false;

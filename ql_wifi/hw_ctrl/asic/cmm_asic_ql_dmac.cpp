@@ -7,9 +7,11 @@
 
 namespace {
 
+// One offset delays an additional BSS's beacons after those of the main BSS. Another offset delays its TIM frames.
+// OFFSET_GROUP_ENABLE exists only in the registers of BSS 1, and enables the offsets of all additional BSSs.
 constexpr u32 OFFSET_ENABLE = 0xC0000000;
-constexpr u32 OFFSET_GROUP_ENABLE = 1 << 29; // in the register of BSS 1: enables the offsets of all additional BSSs
-constexpr u32 REG_MBSS_OFFSET = 0x242A0;     // register of BSS 1; the registers of the next BSSs follow
+constexpr u32 OFFSET_GROUP_ENABLE = 1 << 29;
+constexpr u32 REG_MBSS_OFFSET = 0x242A0; // beacon offset of BSS 1; the registers of the next BSSs follow
 constexpr u32 REG_MBSS_ENABLE = 0x21458;
 constexpr u32 MBSS_OFFSET_STEP = 0x1014, MBSS_OFFSET_MASK = 0xFFFFC;
 constexpr u32 TTTT_OFFSET = 0x2800;

@@ -248,10 +248,10 @@ Status QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *reque
         key.ikv = request->Cipher & CIPHER_BIP || with_integrity_key;
     }
     Status status = STATUS_OK;
-    if (with_integrity_key) {
+    if (with_integrity_key) { // the key is sent twice: here as CCMP-256, below as CCMP-128, which the entry keeps
         key.algorithm = WTBL_CIPHER_CCMP256;
         status = set_wtbl_element(pAd, request->Wcid, key);
-        key.algorithm = WTBL_CIPHER_CCMP128; // the entry keeps the cipher of the second command
+        key.algorithm = WTBL_CIPHER_CCMP128;
     }
     const Status last = set_wtbl_element(pAd, request->Wcid, key);
     return first_failure(status, last);

@@ -20,7 +20,7 @@ void QlAsicSetSMPSByFw(VSMP_ADAPTER *, u8 wcid, u8 smps);
 // vht: four bytes with the settings for LDPC, dynamic bandwidth, VHT and TXOP power save
 void update_wtbl_vht_info(VSMP_ADAPTER *, u8 wcid, const u8 *vht);
 // Tests one element (tag) of a station table entry. action 0: sends the element with all bytes 0; 1: sends it with all
-// bytes 1; 2: reads the element. For raw data, 0 and 1 change only the AAD_OM bit.
+// bytes 1; 2: reads the element. For WtblRawDataRw, 0 only clears the entry's AAD_OM bit, and 1 only sets it.
 Status ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action);
 
 // --- MAC settings ----------------------------------------------------------------------------------------------------

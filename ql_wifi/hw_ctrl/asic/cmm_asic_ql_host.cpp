@@ -155,8 +155,8 @@ u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *pAd)
     return value;
 }
 
-// Switches the RX vector (MAC_PATH_RXV) on or off. Transmission continues without the RX vector, so the TX gates of the
-// WMM sets are not changed.
+// Switches the chip's reports of RX vectors on or off, if the path is MAC_PATH_RXV. Leaves the transmit queues as they
+// are: the access point also sends frames while these reports are off.
 void QlAsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable, u8 band)
 {
     if (path != MAC_PATH_RXV)

@@ -25,13 +25,13 @@ u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *);
 enum : int { MAC_PATH_RXV = 4 };
 // switches the RX vector on or off; does nothing unless "path" is MAC_PATH_RXV
 void QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band);
-bool set_get_fid(VSMP_ADAPTER *, char *queue); // logs the first six frames that wait in a PSE queue
+bool set_get_fid(VSMP_ADAPTER *, char *queue); // logs the first six frames in a queue of the packet switch engine
 
 // --- counters --------------------------------------------------------------------------------------------------
 // Returns the busy time of a band's channel in microseconds, as a running total that wraps around. Each caller stores
 // the last total, and subtracts it from the next. No other code may read the chip's register: each read clears it.
 u32 update_ch_busy_total(VSMP_ADAPTER *, u8 band);
-// Like update_ch_busy_total(), but writes log lines. Without DBDC it always returns the total of band 0.
+// Like update_ch_busy_total(), but also writes log lines. Without DBDC, always returns the busy time of band 0.
 u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8 band);
 u32 QlAsicGetCrcErrCnt(VSMP_ADAPTER *);
 u32 QlAsicGetCCACnt(VSMP_ADAPTER *);

@@ -28,7 +28,7 @@ enum : u32 { // REG_WTBL_UPDATE: commands for the entry whose WCID is in bits 0 
 };
 constexpr u32 IDLE_POLLS = 100, IDLE_POLL_US = 50;
 
-enum : u32 { // bits in word 0 of an entry
+enum : u32 { // bits in word 0 of a station table entry
     DW0_RC_A1 = 1 << 22,
     DW0_RKV = 1 << 26,
     DW0_RV = 1 << 28,
@@ -36,7 +36,7 @@ enum : u32 { // bits in word 0 of an entry
     DW0_MUAR_GROUP = 14 << 16,
 };
 enum : u32 { DW2_HT = 1 << 29, DW2_VHT = 1 << 30 };
-enum : u32 { // bits in word 3 of an entry
+enum : u32 { // bits in word 3 of a station table entry
     DW3_BA_FAIL = 1 << 12,
     DW3_RDG_BA = 1 << 14,
     DW3_RDG = 1 << 15,
@@ -44,7 +44,7 @@ enum : u32 { // bits in word 3 of an entry
     DW3_SMPS = 1 << 23,
     DW3_PSM = 1 << 30,
 };
-enum : u32 { // bits in word 5 of an entry
+enum : u32 { // bits in word 5 of a station table entry
     DW5_TX_POWER_OFFSET = 0x1F,
     DW5_CBRN = 7 << 5,
     DW5_SHORT_GI = 0xF << 8,

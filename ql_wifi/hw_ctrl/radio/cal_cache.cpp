@@ -3,8 +3,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// Describes where the cache stores a calibration result. Results for RxFd exist for nine channel groups, and kRxFd
-// describes the first one.
+// Describes where RLM_CAL_CACHE stores the result of a calibration item, and the item's log lines. The item RxFD has a
+// result for each of nine channel groups: kRxFd describes the first, and rx_fd_item_of_group() any of them.
 struct CAL_ITEM {
     u32 offset, size, done;
     u32 header; // length of the header, which the dump leaves out

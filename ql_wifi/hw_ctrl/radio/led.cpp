@@ -9,7 +9,7 @@
 
 #include <iterator>
 
-static constexpr u32 INF_TYPE_WITH_LED = 4; // third type of host interface with an LED, besides PCI and PCIe
+static constexpr u32 INF_TYPE_WITH_LED = 4; // infType of a card on an on-chip bus, which may have an LED
 
 struct LED_STATUS_ROW { // one row for each LED_STATUS_* value, and for unused values up to 7
     u32 command;        // LED command; the firmware receives its low byte

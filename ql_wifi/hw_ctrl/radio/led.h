@@ -8,8 +8,8 @@ struct VSMP_ADAPTER;
 
 enum : u8 { LED_STATUS_LINK_DOWN = 0, LED_STATUS_LINK_UP = 1, LED_STATUS_EXIT = 2, LED_STATUS_HALT = 4 };
 
-// VSMPSetLEDStatus() sends the LED command for a status (LED_STATUS_*), except in test mode. VSMPSetLED() does the
-// same, but only if the host interface may have an LED.
+// VSMPSetLEDStatus() sends the LED command for a status (LED_STATUS_*) to the firmware, except in test mode.
+// VSMPSetLED() does the same if the host interface is PCI, PCIe or an on-chip bus.
 void VSMPSetLED(VSMP_ADAPTER *, u8 status);
 void VSMPSetLEDStatus(VSMP_ADAPTER *, u8 status);
 

@@ -18,7 +18,7 @@ constexpr u8 BOTH_BANDS = 0xFF;
 struct LimitGroup {
     const char *title;
     u8 count;
-    u8 band; // BOTH_BANDS, or the only band whose lines contain this group
+    u8 band; // BOTH_BANDS, or the only band for which the file has these limits (0: 2.4 GHz, 1: 5 GHz)
 };
 constexpr LimitGroup kSkuGroups[] = {
     {"CCK: ", 2, 0},

@@ -4,9 +4,9 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// These functions load one of the two files. They return true if the file was loaded, or if it doesn't exist: then
-// there are no limits. They return false if the file can't be read or there is no memory. Then the list of limits is
-// empty.
+// QlSingleSkuLoadParam() loads the power limits of each channel from ql5290-sku.dat, and QlBfBackOffLoadTable() loads
+// the limits for beamforming from ql5290-sku-bf.dat. If the file doesn't exist, there are no limits, and the result is
+// true. If the file can't be read or there is no memory, the list of limits is empty, and the result is false.
 bool QlSingleSkuLoadParam(VSMP_ADAPTER *);
 bool QlBfBackOffLoadTable(VSMP_ADAPTER *);
 void QlSingleSkuUnloadParam(VSMP_ADAPTER *); // may also be called if nothing was loaded

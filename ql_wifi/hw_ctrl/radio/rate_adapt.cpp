@@ -45,8 +45,8 @@ TX_RATE_WORD phy_cfg_to_rate_word(const RA_PHY_CFG &phy)
 }
 
 // --- channel widths ----------------------------------------------------------------------------------------------
-// Returns the entry that contains the announced channel width and streams for a peer. For a repeater client, this is
-// the client link's entry for the root access point, which announces both for all its stations.
+// Returns the entry with the channel width and the streams that the peer has announced. The peer of a repeater client
+// is the root access point, whose announcements are stored in the client link's entry for it.
 const MAC_TABLE_ENTRY &operating_mode_source(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI)
@@ -214,8 +214,8 @@ static Status send_ra_param(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_
     const bool fixes = param->Type == RA_PARAM_FIXED_RATE || param->Type == RA_PARAM_FIXED_RATE_WITH_FALLBACK;
     if (fixes || !entry->FixedRate.Type)
         return WifiSysUpdateRa(pAd, entry, param, waits);
-    // In the firmware, any other parameter ends the fixed rate, so the fixed rate is sent again afterwards. An
-    // operating mode is not sent itself, because the fixed rate contains it.
+    // The station has a fixed rate, which the firmware drops when it receives `param`. So the fixed rate is sent again
+    // afterwards. For a new operating mode, only the fixed rate is sent: it contains the channel width.
     const RA_PARAM again = fixed_rate_for_width(entry->FixedRate, max_tx_width_to_peer(pAd, entry));
     if (param->Type != RA_PARAM_OPERATING_MODE && WifiSysUpdateRa(pAd, entry, param, waits) != STATUS_OK)
         return STATUS_FAIL;

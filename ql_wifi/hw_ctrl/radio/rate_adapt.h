@@ -15,8 +15,8 @@ void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *);
 Status send_ra_param_and_wait(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *);
 
-// Sends the width of frames to the peer and the peer's number of receive streams to the firmware, if one of them has
-// changed. Called when the peer may have announced new values, and when the width of its interface may have changed.
+// Tells the firmware how wide frames to the peer may be, and how many streams the peer can receive, if one of them has
+// changed. Called when the peer may have announced new values, and when our interface may have a new width.
 void update_peer_operating_mode(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // calls update_peer_operating_mode() for each associated station of the BSS
 void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss);

@@ -4,6 +4,8 @@
 
 #include "ql_wifi/records/hdev.h"
 
-void RcUpdateBandCtrl(HDEV_CFG *); // sends the assignments of all units; if only one band runs, sends an empty list
+// RcUpdateBandCtrl() sends the firmware the band of every own MAC address, queue and engine. If only one band runs, it
+// sends an empty list. The other functions send the band of one repeater client or one WMM set.
+void RcUpdateBandCtrl(HDEV_CFG *);
 void RcUpdateRepeaterEntry(const HDEV_OBJ *, u8 cli_idx);
 void RcUpdateWmmEntry(HDEV_OBJ *, u8 wmm_idx); // also stores the interface's WMM set

@@ -32,8 +32,8 @@ static int take_omac(HDEV_CFG *cfg, u32 first, u32 end)
     return omac_idx < 0 ? log_no_free_omac("GetFirstAvailableOmacIdx") : omac_idx;
 }
 
-// Reserves an own MAC address for a repeater client. The address gets the client's index, because the client's address
-// entries in the chip have the same index.
+// Reserves the own MAC address with the index omac_rept_start + cli_idx for a repeater client. No other free index
+// would do, because cli_idx also selects the client's address entries in the chip.
 static int take_repeater_omac(HDEV_CFG *cfg, u8 cli_idx)
 {
     const CHIP_CAP &cap = cfg->pAd->chipCap;

@@ -1,6 +1,6 @@
 // Tells the chip which device sends to a client link. For each band, the chip has a register with a transmitter address
-// and a TID, and compares received frames with them. TaTidRecAndCmp() updates this register when another device sends
-// with the same TID.
+// and a TID, and compares received frames with them. The driver doesn't use the result. It only updates the register
+// when another device sends with the same TID (TaTidRecAndCmp).
 #pragma once
 
 #include "ql_wifi/records/rx_blk.h"

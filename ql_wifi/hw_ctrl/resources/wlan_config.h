@@ -8,12 +8,12 @@
 
 struct VSMP_ADAPTER;
 
-void wpf_config_init(VSMP_ADAPTER *); // fills all slots with default values
+void wpf_config_init(VSMP_ADAPTER *); // sets the settings in all slots to default values
 void wpf_config_exit(VSMP_ADAPTER *);
-void wpf_init(VSMP_ADAPTER *); // assigns a slot to each interface that has none
+void wpf_init(VSMP_ADAPTER *); // gives each interface a slot for its settings, unless it has one
 void wpf_exit(VSMP_ADAPTER *);
 
-// --- configured values; functions that end in "_all" change every slot ---------------------------------------------
+// --- configured values; functions that end in "_all" change them for all interfaces --------------------------------
 u8 wlan_config_get_tx_stream(const WDEV *);
 void wlan_config_set_tx_stream(WDEV *, u8 streams);
 u8 wlan_config_get_rx_stream(const WDEV *);
@@ -22,7 +22,7 @@ u8 wlan_config_get_ack_policy(const WDEV *, u8 ac);
 void wlan_config_set_ack_policy(WDEV *, const u8 *policy); // policy: one value for each access category
 void wlan_config_set_ack_policy_all(WPF_CTRL *, const u8 *policy);
 
-// The setters of channel width and extension channel also change the values in use.
+// The setters of channel width and extension channel change both the configured value and the value in use.
 u8 wlan_config_get_ht_bw(const WDEV *); // HT_BW_*: the width that the interface may use at present
 // Returns the configured width. It is not in use while the interface's mode has no HT, or while a client link needs 20
 // MHz.
@@ -75,12 +75,12 @@ void wlan_operate_set_state(WDEV *, u8 state);
 u8 wlan_operate_get_bw(const WDEV *); // BW_*
 void wlan_operate_set_prim_ch(WDEV *, u8 channel);
 u8 wlan_operate_get_ht_bw(const WDEV *);
-void wlan_operate_set_ht_bw(WDEV *, u8 ht_bw); // sets the configured width if ht_bw is wider
+void wlan_operate_set_ht_bw(WDEV *, u8 ht_bw); // ht_bw is limited to wlan_config_get_ht_bw()
 u8 wlan_operate_get_vht_bw(const WDEV *);
-void wlan_operate_set_vht_bw(WDEV *, u8 vht_bw); // sets the configured width if vht_bw is wider
+void wlan_operate_set_vht_bw(WDEV *, u8 vht_bw); // vht_bw is limited to the configured width
 u8 wlan_operate_get_ext_cha(const WDEV *);
-// Sets the extension channel of the interface, of its band, and of all 40 MHz interfaces on the channel. Sets only that
-// of the interface if it has no band, or if other interfaces would get a narrower channel.
+// Sets the extension channel of the interface, of its band, and of all 40 MHz interfaces on the channel. Changes only
+// the interface itself if it has no band, or if other interfaces would get a narrower channel.
 void wlan_operate_set_ext_cha(WDEV *, u8 ext_cha);
 
 inline u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht.frag_thld : 0; }

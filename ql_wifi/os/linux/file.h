@@ -1,5 +1,5 @@
 // Reads and writes files of the root file system, and loads firmware images with the kernel's firmware loader. These
-// functions may sleep.
+// functions may sleep. -T_* stands for the kernel's error numbers, such as -T_ENOENT.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -18,8 +18,8 @@ void log_piece(u32 category, u32 level, const char *text, std::span<const kern::
 }
 
 // --- limit for repeated lines ----------------------------------------------------------------------------------------
-// The list of filters needs no lock: code that interrupts a change of the list removes its own filters before it
-// returns.
+// The list of filters needs no lock. An interrupt or tasklet may add filters while a thread changes the list, but
+// removes them before the thread continues.
 RepeatedLineFilter *RepeatedLineFilter::all;
 
 RepeatedLineFilter::RepeatedLineFilter(bool wanted) : thread(wanted ? kern::current() : nullptr), outer(all)

@@ -55,7 +55,7 @@ using NDIS_PACKET = kern::Packet;
 using kern::Completion;
 using kern::NetDevice;
 using kern::Semaphore;
-using kern::SpinLock; // a comment at each lock of a record says what the lock disables: interrupts, or bottom halves
+using kern::SpinLock; // taken with BhLock or IrqLock (lock.h)
 using kern::Tasklet;
 using kern::WaitQueue;
 

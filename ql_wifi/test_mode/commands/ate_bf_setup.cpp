@@ -65,8 +65,8 @@ bool set_antennas(VSMP_ADAPTER *pAd, u32 tx_and_rx)
 
 // --- setup for tests that continue with single commands -------------------------------------------------------------
 
-// Sets the addresses, the BSS and the rate of a card. The second band has its own BSS and own-MAC, unless shares_bss is
-// set.
+// Sets the addresses, the BSS and the rate of a card. If shares_bss is set, the second band uses the same BSS and MAC
+// address index as the first band.
 bool set_up_bf_device(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, const u8 *own, BSS *bss)
 {
     PRINT("BandIdx = %d\n", band);
@@ -122,7 +122,8 @@ bool SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
 namespace {
 
 // Reads decimal numbers from "text" into "items". Returns false if the text is not exactly "length" characters long, or
-// has too few numbers. Surplus numbers are ignored, but *done is then false, and the line "surplus" is logged.
+// has too few numbers. If it has too many, logs the line "surplus" and sets *done to false: the command is then carried
+// out, but returns false.
 bool parse_decimal_fields(const char *name, const char *text, u32 length, std::span<s32> items, const char *surplus,
                           bool *done)
 {
@@ -141,8 +142,8 @@ bool parse_decimal_fields(const char *name, const char *text, u32 length, std::s
     return true;
 }
 
-// Starts test mode, and stores in "bss" which own-MAC and BSS indexes the test uses on this band. Returns false if the
-// band has no interface or the test did not start.
+// Starts test mode, and stores in "bss" the indexes of the MAC address and the BSS that the test uses on this band.
+// Returns false if the band has no interface or the test did not start.
 bool start_test_and_find_bss(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
 {
     PRINT("%s: BandIdx = %d \n", name, band);
@@ -176,7 +177,7 @@ u8 matrix_rows_minus_one(u8 tx_mode, u8 bw, u8 streams)
 {
     if (tx_mode != MODE_VHT || !ate_has_two_segments(bw))
         return u8(streams - 1);
-    if (streams == 4) // each half of the channel uses two streams
+    if (streams == 4) // two streams for each 80 MHz segment of the channel
         return 1;
     LOG(LOG_BF, LOG_ERROR, "%s : Invalid Configuration for BW160!! For BW160, TxStream number must be 4!! \n",
         "SetATEConTxETxBfInitProc");

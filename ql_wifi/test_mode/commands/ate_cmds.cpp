@@ -36,13 +36,13 @@ namespace {
 
 struct NUMBER_ROW {
     const char *keyword, *name;
-    const char *line; // log line with the name and the text. Null: nothing is logged
+    const char *line; // log line with `name` and the command's text. Null: nothing is logged
     Status (*apply)(VSMP_ADAPTER *, u32 number, u8 band);
     u32 mask = ~0u, most = ~0u;
-    // Error line with the name and the number. It is logged if the number is above `most`. If the row has a line in
-    // `missing`, it is also logged when apply() fails.
+    // Error line with `name` and the number, for a number above `most`. If `missing` is not null, the same line is
+    // logged when apply() fails.
     const char *refusal = nullptr;
-    const char *missing = nullptr; // error line for a missing text. Null: the text may be missing
+    const char *missing = nullptr; // error line for a command without text. Null: the text may be missing
 };
 
 template <auto FIELD>
@@ -204,7 +204,8 @@ static bool log_mps_usage(u32 type)
     return false;
 }
 
-// Stores a value for each item of the sequence. The text "3:7:7:9" contains the number of items, then their values.
+// Stores a value for each item of the band's multi-packet sequence. The text "3:7:7:9" means three items with the
+// values 7, 7 and 9.
 static bool SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
@@ -329,7 +330,7 @@ static bool SetATESa(VSMP_ADAPTER *pAd, char *text)
     if (!parse_address(text, addr))
         return false;
     LOG(LOG_BF, LOG_TRACE, "%s: (SA = %pM)\n", __func__, addr);
-    // Outside a test, the address is only stored: own-MAC 0 is the access point's.
+    // Outside a test, the address is only stored: in the firmware, it would replace the access point's address.
     return !ate_running(pAd) || QL_ATEDevInfoUpdate(pAd, 0, 0, addr) == STATUS_OK;
 }
 
@@ -403,7 +404,7 @@ bool SetATETxPower0(VSMP_ADAPTER *pAd, char *text)
 
 bool SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr s32 by_extension = 1; // with this mode, the value is the index of a spatial extension
+    constexpr s32 by_extension = 1; // in the text "1:N", N is the index of a spatial extension
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
         return false;

@@ -62,14 +62,16 @@ bool SetATEIBfInstCal(VSMP_ADAPTER *pAd, char *text)
 
 bool SetATEIBfPhaseComp(VSMP_ADAPTER *pAd, char *text)
 {
-    u8 b[5]; // bandwidth, band, group, read_from_e2p, value2
+    u8 b[5]; // bandwidth, band, channel group, 1 to take the phases from the EEPROM, a value for the firmware
     return parse_exact_colon_bytes(text, b) &&
            CmdITxBfPhaseComp(pAd, b[0], b[2] == 1, b[1], b[2], b[3], b[4]) == STATUS_OK;
 }
 
 static bool SetATEIBfPhaseVerify(VSMP_ADAPTER *pAd, char *text)
 {
-    u8 b[6]; // group, group_l_m_h, sx2, value1 and value2 of the calibration, then read_from_e2p
+    // b[0]: channel group. b[1]: 0, 1 or 2 for its low, middle or high part. b[2]: 1 for the second synthesiser. b[3]
+    // and b[4]: values for the firmware. b[5]: 1 to take the phases from the EEPROM.
+    u8 b[6];
     PRINT("%s\n", __func__);
     return parse_exact_colon_bytes(text, b) && CmdITxBfPhaseComp(pAd, 0, b[0] == 1, b[2], b[0], b[5], 0) == STATUS_OK &&
            CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
@@ -143,23 +145,24 @@ bool SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
 // --- a profile and its station --------------------------------------------------------------------------------------
 struct PROFILE_KIND {
     u8 is_explicit;
-    // The profile's four memory blocks, in the format of "TxBfProfileTagMemAlloc": column and row of each block.
+    // The four memory blocks in which the chip stores the profile, as text for "TxBfProfileTagMemAlloc": the column of
+    // each block, then its row.
     const char *memory;
-    // The same four blocks, in the format of "StaRecBfUpdate": row and column of each block.
+    // The same four memory blocks as text for "StaRecBfUpdate": the row of each block, then its column.
     const char *places;
 };
 
 static bool set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)
 {
     constexpr u8 extensions[] = {24, 8, 16, 24}; // MCS of the sounding NDP; the index is `rows`
-    u8 b[3];                                     // profile, an unused byte, columns
+    u8 b[3];                                     // beamforming profile, an unused byte, matrix columns minus 1
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0 || !parse_exact_colon_bytes(text, b) || ate_is_ap_station(pAd, ATE_TEST_PEER))
         return false;
     const ATE_CTRL &test = pAd->ATECtrl;
     const u8 pfmu = b[0], columns = b[2];
     const u8 rows = band || test.TxBfInitMode ? u8(1) : u8(tx_path_num_of_band(pAd, u8(band)) - 1);
-    const bool second = band && !test.TxBfInitMode; // the second band then has its own BSS and own-MAC
+    const bool second = band && !test.TxBfInitMode; // true: another BSS and MAC address than on the first band
     const u8 bss = second, own_mac = second ? 17 : 0;
     const ADDRESS_TEXT address = format_address(test.Band[0].Addr1);
 
@@ -218,8 +221,8 @@ bool SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
         done &= set_bf_profile_invalid(pAd, profile, FALSE);
         test.BfEverEnabled = TRUE;
     } else if (test.BfEverEnabled) {
-        // The command that switches beamforming off only invalidates the beamforming profile. The next command sends
-        // frames.
+        // After frames with beamforming, the first command without beamforming only invalidates the profile. The next
+        // command sends frames.
         test.BfEverEnabled = FALSE;
         return done & set_bf_profile_invalid(pAd, profile, TRUE);
     }

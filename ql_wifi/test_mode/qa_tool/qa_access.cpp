@@ -190,9 +190,8 @@ Status write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> byt
     return status;
 }
 
-// Writes a part of the EEPROM image. Tools write the whole image in blocks of 16 bytes, and each block only changes the
-// image in memory. A part of any other length changes an eFuse or a serial EEPROM at once, but with a flash or an image
-// file, it only changes the image in memory.
+// Changes a part of the EEPROM image in memory. Tools write the whole image in blocks of 16 bytes, and then call
+// PQT_WriteBufferDone() to store it. A part of any other length is also written to a serial EEPROM at once.
 int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 block = 16;
@@ -216,7 +215,7 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     swap_word_bytes(image->bytes(0), qa.unread_parameters().data(), length);
     if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
-    if (end == EEPROM_SIZE) // the last block. Does nothing without a flash: the tool then calls PQT_WriteBufferDone()
+    if (end == EEPROM_SIZE) // if the image comes from flash, this logs that the test-mode daemon has to write the flash
         vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer);
     const Status status = length == block ? STATUS_OK : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);

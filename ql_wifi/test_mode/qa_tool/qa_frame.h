@@ -19,9 +19,9 @@ struct PQT_FRAME {
     be32 Magic;
     be16 Type; // the reply repeats Type, CommandId and Sequence
     be16 CommandId;
-    be16 Length; // bytes used in Data: parameters, or in a reply the status and values
+    be16 Length; // number of bytes used in Data
     be16 Sequence;
-    u8 Data[PQT_DATA_MAX];
+    u8 Data[PQT_DATA_MAX]; // parameters of a request, or status and values of a reply
 };
 WIRE_SIZE(PQT_FRAME, 2060);
 
@@ -52,8 +52,8 @@ class QaCall {
     void put_word(u32 value);
     void put_halfword(u16 value);
     void put_bytes(const void *from, u32 count);
-    // Appends the next bytes of reply_space() to the reply. The caller has written them there, or they still contain
-    // the request, of which the reply began as a copy.
+    // Appends the first "count" bytes of reply_space() to the reply. If the caller has written nothing there, these
+    // bytes still contain the request, because the reply begins as a copy of it.
     void extend_reply(u32 count) { reply_used += std::min(count, u32(reply_space().size())); }
     void drop_reply_values() { reply_used = STATUS_SIZE; }
     std::span<u8> reply_space() const { return std::span(reply->Data).subspan(reply_used); }

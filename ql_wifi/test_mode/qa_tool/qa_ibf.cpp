@@ -13,11 +13,11 @@ constexpr u32 TEXT_SIZE = 64;
 
 // --- steps of a calibration ----------------------------------------------------------------------------------------
 enum : u8 {
-    // Values of STEP::values: what the text for the step's function contains. Any other value is a number of
-    // hexadecimal bytes.
-    NUMBER = 0,       // the tool's first value, as a decimal number from 0 to 255
-    CHANNEL = 0xFE,   // the channel, followed by ":1" for 5 GHz
-    RECEPTION = 0xFF, // always "RXFRAME"
+    // STEP::values selects the text for STEP::run(). A number that is not listed here is a count: 5 selects the first
+    // five values of the tool's request, as hexadecimal bytes.
+    NUMBER = 0,       // the first value of the tool's request, as a decimal number from 0 to 255
+    CHANNEL = 0xFE,   // the channel's number, followed by ":1" for 5 GHz
+    RECEPTION = 0xFF, // the text "RXFRAME"
 };
 struct STEP {
     bool (*run)(VSMP_ADAPTER *, char *text);
@@ -37,8 +37,8 @@ bool update_and_apply_implicit_profile(VSMP_ADAPTER *pAd, char *text)
     return false;
 }
 
-// Starts a calibration of the phases. The firmware reports the result later, and the tool requests it with
-// pqt_iBFResult_ext().
+// Starts a phase calibration for implicit beamforming. The firmware reports the result later, and the tool requests it
+// with pqt_iBFResult_ext().
 bool start_phase_calibration(VSMP_ADAPTER *pAd, char *text)
 {
     u32 &mode = pAd->ATECtrl.Band[0].Mode;

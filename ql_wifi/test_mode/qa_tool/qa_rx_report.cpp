@@ -7,22 +7,22 @@
 
 namespace {
 
-enum SOURCE : u8 { // where a word of the report comes from; "number" is REPORT_WORD::number
+enum SOURCE : u8 { // where a word of the report for the factory tool comes from
     NOTHING,
-    COUNTER,        // counter of the chip: QlAsicGetRxStat(number)
-    COUNTER_BAND1,  // counter of the chip, or 0 without a second band
-    MEASURED,       // the 32-bit word at index "number" of ATE_RX_STATISTIC
-    MEASURED_BAND1, // like MEASURED, or 0 without a second band
-    IN_BAND,
-    WIDE_BAND, // IN_BAND and WIDE_BAND: in-band and wide-band RSSI of path "number"
+    COUNTER,        // counter of the chip, read by QlAsicGetRxStat()
+    COUNTER_BAND1,  // counter of the chip, or 0 if the card has no second band
+    MEASURED,       // one of the 32-bit words of ATE_RX_STATISTIC
+    MEASURED_BAND1, // like MEASURED, or 0 if the card has no second band
+    IN_BAND,        // in-band RSSI of a path
+    WIDE_BAND,      // wide-band RSSI of a path
 };
-// Part of a chip counter that a word of the report shows. BYTE_*: one byte, which is the RSSI of the path
-// REPORT_WORD::path.
+// Which bits of a chip counter the report contains. BYTE_*: a byte with the RSSI of one receive path. The number of
+// this path is in REPORT_WORD::path.
 enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 };
 
 struct REPORT_WORD {
     SOURCE source;
-    u8 number;
+    u8 number; // index of the counter, of the word in ATE_RX_STATISTIC, or of the path
     PART part;
     u8 path;
 };
@@ -142,7 +142,8 @@ struct RxReport {
         return value;
     }
 
-    // Returns the RSSI of a path after adding the correction that the EEPROM image contains for FagcRssiPath.
+    // Returns the in-band or wide-band RSSI plus the EEPROM image's correction for the path FagcRssiPath. The chip
+    // measures this RSSI only on that path, and the driver stores it for all paths.
     u32 corrected_rssi(const s32 *by_path, u32 path) const
     {
         const ATE_BAND_INFO &band = band_of(path);

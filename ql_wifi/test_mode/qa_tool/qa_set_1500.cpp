@@ -84,7 +84,7 @@ int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
     u32 &band_mode = pAd->ATECtrl.Band[0].Mode;
     const u32 kept = band_mode & ~(mode ? ATE_MODE_BIT_RFTEST3 : ATE_MODE_RFTEST);
     if (known && mode)
-        // Set before the command: if the firmware's answer is lost, the end of the test still ends the RF test.
+        // The mode is stored first: even if the firmware's answer is lost, QL_ATEStop() then ends the RF test.
         band_mode = kept | modes[mode];
     const Status status = QlCmdRfTestSwitchMode(pAd, known ? mode : 0, u8(length), 8);
     if (known && !mode && status == STATUS_OK)
@@ -187,7 +187,7 @@ int PQT_MPSStop(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- EEPROM stores and band modes ----------------------------------------------------------------------------------
 int PQT_WriteBufferDone(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 mode = qa.read_word(); // E2P_*_MODE; the private command uses the same numbers
+    const u32 mode = qa.read_word(); // E2P_*_MODE, as in the private command "bufferWriteBack"
     if (mode < E2P_EFUSE_MODE || mode > E2P_BIN_MODE) {
         LOG(LOG_BF, LOG_TRACE, "%s: Unknow write back mode(%d)\n", __func__, mode);
         return PQT_STATUS_BAD_PARAM;
@@ -251,7 +251,7 @@ int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
-// --- BSSs and own-MACs of the firmware, and logs -------------------------------------------------------------------
+// --- BSSs and MAC addresses in the firmware, and logs --------------------------------------------------------------
 int PQT_BssInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u8 own_mac = qa.read_word_as_u8(), bss = qa.read_word_as_u8();
@@ -274,7 +274,7 @@ int PQT_DevInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_LogOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word(), type = qa.read_word(), control = qa.read_word(),
-              size = qa.read_word(); // the band is only logged: both bands share the logs
+              size = qa.read_word(); // "band" has no effect, because both bands share the logs
     const bool done = QL_ATELogOnOff(pAd, type, control, size);
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%x, log_type:%x, log_ctrl:%x, en_log:%x, log_size:%u\n", __func__, band, type,
         control, pAd->ATECtrl.en_log, size);
@@ -344,8 +344,8 @@ int set_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-// Appends the data that the last loopback test has sent or received to the reply: first its length, then the data.
-// behind: number of bytes that stay free at the end of the reply. Returns the length of the data.
+// Appends data of the last loopback test to the reply: its length, then the sent or the received data. behind: number
+// of bytes that stay free at the end of the reply. Returns the length of the data.
 u32 append_loopback_data_to_reply(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
 {
     constexpr u32 head = 4;

@@ -1,6 +1,6 @@
 // Commands 0x1540 to 0x155A of the factory tool: profiles of beamformed stations, their records in the firmware, and
-// sounding. Most commands format the tool's values as text and call the handler of a private command. This handler
-// refuses a value with too many digits.
+// sounding. Most of them write the tool's values into the text of a private command, and run this command. If the text
+// is hexadecimal, a value that is too large is refused. If the text is decimal, only the low bits of the value count.
 #include "ql_wifi/test_mode/qa_tool/qa_txbf.h"
 
 #include "ql_wifi/os/linux/lock.h"
@@ -37,7 +37,7 @@ void PQT_BF_INFO_CB(VSMP_ADAPTER *pAd, const u8 *payload, u32)
         report.CalStatus = payload[4];
         report.CalArrived = TRUE;
     } else if (kind == BF_REPORT_TAG && report.Awaited == kind) {
-        // Only a beamformer has a second tag.
+        // payload[4] is 1 if the card is the beamformer. Its profile then has a second tag, PFMU_PROFILE_TAG2.
         complete_bf_report_query(&ate, payload, payload[4] ? both_tags : first_tag);
     } else if (kind == BF_REPORT_DATA && report.Awaited == kind &&
                report.Subcarrier == (payload[2] | payload[3] << 8)) {
@@ -83,7 +83,7 @@ int command_result_to_qa_status(bool done) { return done ? PQT_STATUS_OK : PQT_S
 struct TAG_SETTER {
     const char *name;
     bool (*set)(VSMP_ADAPTER *, char *text);
-    const char *widths; // widths for read_request_as_hex_text(). Null: the text is one decimal number
+    const char *widths; // digits of each value in the text: "22" for two bytes. Null: the text is one decimal number
 };
 constexpr u16 FIRST_TAG = 0x1540;
 constexpr TAG_SETTER kTags[] = {
@@ -264,7 +264,8 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- sounding ------------------------------------------------------------------------------------------------------
 int PQT_BFSounding(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr char widths[] = "2222222"; // seven values for the command's text; the band follows them
+    // The request has seven values for Set_Trigger_Sounding_Proc(), of two hexadecimal digits each, and then the band.
+    constexpr char widths[] = "2222222";
     if (qa.length > sizeof(be32) * sizeof widths)
         return PQT_STATUS_BAD_PARAM;
     char text[TEXT_SIZE];

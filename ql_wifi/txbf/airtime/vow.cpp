@@ -184,8 +184,8 @@ Status vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
-// Tells the firmware which WMM set received frames belong to. idx and choice: a BSS and its WMM set, or an own MAC
-// address and its selection rule. offset: position of these two bytes in the record.
+// Tells the firmware which backoff times count as airtime of received frames. offset: position of "idx" and "choice" in
+// the record.
 static Status send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
 {
     VOW_RX_AT_CTRL_T record{.field = 2, .sub_item = subcmd};
@@ -194,6 +194,8 @@ static Status send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
+// Selects the backoff times for one of the card's own MAC addresses: om_wmm_backoff if om_wmm_sel is 1, wmm_backoff if
+// it is 0.
 Status vow_set_wmm_selection(VSMP_ADAPTER *pAd, u8 own_mac_idx)
 {
     if (own_mac_idx >= WMM_SET_NUM)
@@ -202,6 +204,7 @@ Status vow_set_wmm_selection(VSMP_ADAPTER *pAd, u8 own_mac_idx)
                                pAd->vow_rx_time_cfg.om_wmm_sel[own_mac_idx]);
 }
 
+// Selects the WMM set whose backoff times (wmm_backoff) count for a BSS.
 Status vow_set_mbss2wmm_map(VSMP_ADAPTER *pAd, u8 bss_idx)
 {
     if (bss_idx >= VOW_GROUP_NUM)

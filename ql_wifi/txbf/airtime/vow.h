@@ -86,22 +86,23 @@ bool vow_get_rx_time_counter(VSMP_ADAPTER *, u8 target, u8 band, u32 *time);
 // --- card, BSSs and stations -----------------------------------------------------------------------------------------
 void vow_init(VSMP_ADAPTER *);
 void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
-// Switches the display of airtime counters off and clears its sums. Called whenever the BSSs of a band stop. If the
-// card closes and WATF is on, also clears the WATF lists.
+// Switches the printing of airtime counters ("vow_dvt_en") off, and clears their sums. Called whenever the BSSs of a
+// band stop. When the card closes or a factory test starts, also clears the station lists of weighted airtime fairness
+// (WATF), if WATF is on.
 void vow_reset(VSMP_ADAPTER *);
 void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
 void vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
 u8 vow_group_of(const MAC_TABLE_ENTRY *);
-// Resets the first four quanta in the driver's settings: to the quanta of the WATF levels if WATF is on, otherwise to
-// the defaults. Sends no command.
+// Resets the first four airtime quanta in the driver's settings. If weighted airtime fairness (WATF) is on, they get
+// the quanta of its four levels, otherwise the defaults. Sends no command.
 void vow_restore_quanta(VSMP_ADAPTER *);
 void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
-// resets the display's counters of A-MPDUs when "vow_dvt_en" switches the display on
+// restarts the counters of A-MPDUs when "vow_dvt_en" begins to print them each second
 void vow_restart_ampdu_counts(VSMP_ADAPTER *);
 void vow_display_info_periodic(VSMP_ADAPTER *); // prints airtime counters if "vow_dvt_en" is on; called once a second
 
 // --- weighted airtime fairness (WATF) --------------------------------------------------------------------------------
 bool vow_watf_is_enabled(VSMP_ADAPTER *);
-// Sets a station's quantum in the driver's settings to the quantum of its WATF level, for all access categories. A
-// station that is in no list has level 0. Does nothing if WATF is off. Sends no command.
+// Sets a station's airtime quantum by its level of weighted airtime fairness (WATF), for all access categories. A
+// station that is in no WATF list has level 0. Does nothing if WATF is off. Sends no command.
 void set_vow_watf_sta_dwrr(VSMP_ADAPTER *, const u8 *addr, u8 wcid);

@@ -9,8 +9,8 @@
 // --- tokens --------------------------------------------------------------------------------------------------------
 static u32 refill_us(const VSMP_ADAPTER *pAd) { return 1u << (pAd->vow_cfg.refill_period & 7); }
 
-// In the chip, a token for a rate has 16 bits, and a token for airtime has 11 bits. A limit that needs a larger token
-// gets the largest one.
+// A token is the data or the airtime that a group may use in each refill period. The chip has 16 bits for data and 11
+// bits for airtime. A larger token is reduced to the highest value that fits.
 u16 vow_convert_rate_token(VSMP_ADAPTER *pAd, u8 which, u8 group)
 {
     const VOW_GROUP_CFG &cfg = pAd->vow_bss_cfg[group % VOW_GROUP_NUM];

@@ -8,8 +8,7 @@ struct VSMP_ADAPTER;
 
 void vow_set_defaults(VSMP_ADAPTER *);
 
-// vow_convert_rate_token and vow_convert_airtime_token return the tokens that a group gets in each refill period.
-// "which": 1 for the group's upper limit, else for its lower limit.
-u16 vow_convert_rate_token(VSMP_ADAPTER *, u8 which, u8 group); // converts a rate; returns units of 1/8 byte
-// converts a share of the airtime; returns units of 1/8 us
-u16 vow_convert_airtime_token(VSMP_ADAPTER *, u8 which, u8 group);
+// The next two functions convert a limit of a group into a token: the data or the airtime that the group gets in each
+// refill period. "which": 1 for the upper limit, else for the lower limit.
+u16 vow_convert_rate_token(VSMP_ADAPTER *, u8 which, u8 group);    // limit: Mbit/s. Token: bits
+u16 vow_convert_airtime_token(VSMP_ADAPTER *, u8 which, u8 group); // limit: percent of the airtime. Token: 1/8 us

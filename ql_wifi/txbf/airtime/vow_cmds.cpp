@@ -18,8 +18,8 @@
 namespace {
 
 using Numbers = const s32 *; // the numbers in the command's text
-// Exchanges a setting with the last number of the command, so that a second call restores the old value. Null: the
-// command stores nothing.
+// Stores the last number of the command's text as the new setting, and replaces this number by the old setting. A
+// second call therefore restores the old setting. Null: the command stores nothing.
 using Store = void (*)(VSMP_ADAPTER *, s32 *);
 // Sends the setting to the firmware, or writes it to the chip. Null: the command only stores the setting.
 using Send = Status (*)(VSMP_ADAPTER *, Numbers);
@@ -37,8 +37,8 @@ struct VOW_ROW {
     Store store;
     Send send;
     const char *usage;
-    // Log line after success. Its placeholders stand for the name and for the last numbers in the command's text. Null:
-    // a default line.
+    // Format of the log line after success. Its first placeholder is for `name`, the others are for the last numbers in
+    // the command's text. Null: a default line.
     const char *line = nullptr;
     const char *failure = "%s: set command failed.\n";
     bool fails_on_refusal = true; // true: the command fails if the firmware refuses the setting

@@ -13,4 +13,4 @@ bool set_vow_max_rate(VSMP_ADAPTER *, char *text);
 bool set_vow_min_rate(VSMP_ADAPTER *, char *text);
 bool set_vow_max_ratio(VSMP_ADAPTER *, char *text);
 bool set_vow_min_ratio(VSMP_ADAPTER *, char *text);
-bool set_vow_sta_dwrr_quantum(VSMP_ADAPTER *, char *text); // text: "quantum id-value"
+bool set_vow_sta_dwrr_quantum(VSMP_ADAPTER *, char *text); // "3-20" sets quantum 3 to 20 units of 256 us

@@ -186,8 +186,8 @@ void vow_reset_dvt(VSMP_ADAPTER *pAd)
 
 } // namespace
 
-// Reads the counters of sum_and_show_ampdu_counts once, when the display is switched on. The first lines then don't
-// include what the chip has counted before.
+// Restarts the counters that sum_and_show_ampdu_counts() prints, so that the first printed values contain no earlier
+// frames. Reading REG_AMPDU_COUNT clears it.
 void vow_restart_ampdu_counts(VSMP_ADAPTER *pAd)
 {
     pAd->vow_display.vow_last_free_cnt = reg_read(pAd, REG_FREE_COUNT);

@@ -83,8 +83,8 @@ bool set_vow_watf_del_entry(VSMP_ADAPTER *pAd, char *text)
     return true;
 }
 
-// Clears the lists when the card closes, if WATF is on. While the card is up, a restart of a band keeps the lists,
-// because the restart doesn't read the profile again.
+// Clears the station lists of weighted airtime fairness (WATF) when the card closes or a factory test starts, if WATF
+// is on. The restart of a band keeps the lists, because it doesn't read the profile again.
 void vow_reset_watf(VSMP_ADAPTER *pAd)
 {
     const bool runs = flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
@@ -130,7 +130,7 @@ bool set_vow_watf_q(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_ERROR, "vow_watf_q_lv is setting fail.\n");
         return true;
     }
-    if (!set_vow_sta_dwrr_quantum(pAd, text)) // the quantum of a level has the level's number as its id
+    if (!set_vow_sta_dwrr_quantum(pAd, text)) // WATF level n uses quantum n, so the same text sets this quantum
         return false;
     pAd->vow_cfg.vow_watf_q_lv[level] = u8(quantum);
     LOG(LOG_CFG, LOG_ERROR, "vow_watf_q_lv%d is set to %d\n", level, pAd->vow_cfg.vow_watf_q_lv[level]);
