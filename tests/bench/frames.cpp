@@ -183,8 +183,8 @@ void measureFrames(benchmark::State &state)
     state.counters["time/frame"] = benchmark::Counter(count, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
     // Includes blocks of the chip model and of the kernel layer.
     state.counters["heap/frame"] = double(heap_blocks - before) / count;
-    // Kernel memory. Transmit path: the packet, which the network stack allocates. Receive path: a new buffer for the
-    // ring, and the packet that wraps the received buffer.
+    // Counts allocations of kernel memory. For a sent frame, the network stack allocates the packet. For a received
+    // frame, the driver allocates a new buffer for the ring, and a packet that wraps the received buffer.
     state.counters["allocations/frame"] = double(rig.allocations() - allocations) / count;
     state.counters["registers/frame"] = double(rig.accesses() - accesses) / count;
 }

@@ -9,11 +9,13 @@
 
 namespace {
 
-// A row of the page describes one name, or a family of numbered names such as "Key1" to "Key4".
+// Returns "Key#" for "Key1". The row "Key1 …" of SETTINGS.md describes all names that differ only in this number.
 std::string family_of(const std::string &name) { return std::regex_replace(name, std::regex("[0-9]+"), "#"); }
 
 struct SettingsPage {
-    std::set<std::string> names; // "set Channel", "file Channel", and "set Key#" for a family
+    // Rows of the page. "set Channel" is a private command, and "file Channel" a key of the settings file. "set Key#"
+    // stands for "set Key1" to "set Key4".
+    std::set<std::string> names;
 
     SettingsPage()
     {
@@ -51,7 +53,7 @@ TEST(SettingsPage, EachCommandAndProfileKeyHasRow)
         for (const Keyword &keyword : driver_keywords(command))
             page.expectRow(command, keyword.name);
 
-    const std::regex key(R"re(\{"(\w+)",\s*\w+,\s*\w+)re"); // a row that loads a key, or merges it from two files
+    const std::regex key(R"re(\{"(\w+)",\s*\w+,\s*\w+)re"); // a row of a key table, such as kSwitches or kRules
     const std::string code = read_profile_sources();
     u32 keys = 0;
     for (std::sregex_iterator found(code.begin(), code.end(), key), end; found != end; ++found, keys++)

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-// Before each call, all bits of both capability fields are set.
+// The HT and VHT fields start with all bits set, so the expected values also show which bits the driver keeps.
 TEST(BeamformingCaps, OnlyEnabledCapabilitiesAreAnnounced)
 {
     const struct {

@@ -149,14 +149,15 @@ TEST_F(ChannelTuning, SwitchSendsWidthPowerLimitsAndCalibration)
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }
 
-// A line of the file has the limits in dBm for 4, 3 and 2 transmit paths.
+// Each "Ch" line of ql5290-sku-bf.dat has the power limits of a channel in dBm, for 4, 3 and 2 transmit paths.
 TEST_F(ChannelTuning, SwitchSendsBeamformingLimitForTheTransmitPaths)
 {
     openWithPowerLimits("", "Ch6 17 18 19\n"
                             "Band: 5\n"
                             "Ch36 20 21 22\n");
     ASSERT_EQ(0, card.set("vn0", "BFBackoffCtrl=1"));
-    // The first kind of beamformed frames may exceed the limit by 6, 4.5 or 3 dB. The unit is half a dB.
+    // limit_of_first: the first of the ten limits that the driver sends for beamformed frames, in 0.5 dBm. It is the
+    // limit from the file plus 6, 4.5 or 3 dB, for 4, 3 or 2 transmit paths. 63: the file has no limit for the channel.
     const struct {
         u8 channel, paths, limit_of_first;
     } cases[] = {{6, 4, 34 + 12}, {6, 3, 36 + 9}, {6, 2, 38 + 6}, {36, 4, 40 + 12}, {149, 4, 63}};
@@ -194,8 +195,7 @@ TEST_F(ChannelTuning, SwitchSucceedsWithoutPowerLimitsOrAfterRefusedSwitch)
 TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndDriverOnOneChannel)
 {
     openWithPowerLimits("");
-    // the channel of the last switch: the driver restarts a band whose radio stays on another channel than the BSS
-    pAd->ApCfg.MBSSID[0].wdev.channel = 48;
+    pAd->ApCfg.MBSSID[0].wdev.channel = 48; // in each case below, the second thread switches the radio to 48
     constexpr u8 channel_switch = 0x08;
     static VSMP_ADAPTER *adapter;
     adapter = pAd;

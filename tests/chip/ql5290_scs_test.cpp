@@ -105,8 +105,9 @@ TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
     }
 }
 
-// A distant sensor joins and sends nothing yet, while a near phone exchanges data. The card must receive the sensor's
-// first message. Thresholds below their defaults would only cause more false alarms.
+// A distant sensor joins and sends nothing yet, while a near phone exchanges data. The carrier-sense threshold for OFDM
+// must stay at its default. With a higher threshold, the card would miss the sensor's first message. A lower threshold
+// would only cause more false alarms.
 TEST(CarrierSense, DistantStationThatHasSentNothingYetIsReceived)
 {
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");

@@ -115,7 +115,7 @@ TEST(BssAddress, EachBssHasItsOwnAddress)
         BareAdapter bare;
         ql5290_init(bare.pAd);
         std::copy(c.own.begin(), c.own.end(), bare.pAd->CurrentAddress);
-        if (c.idx) // the profile sets the main BSS's address for this BSS, too
+        if (c.idx) // the profile repeats the main BSS's address as "MacAddress1" or "MacAddress2"
             std::copy(c.own.begin(), c.own.end(), bare.pAd->MbssAddress[c.idx]);
         bare.pAd->ApCfg.BssidNum = c.bss_num;
         Address address{};

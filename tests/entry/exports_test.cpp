@@ -2,7 +2,7 @@
 
 #include <dlfcn.h>
 
-// The modules are written in C, so the names must not contain the C++ types of the arguments.
+// Other kernel modules are written in C. They look for plain names, without the argument types that C++ adds.
 TEST(Exports, OtherKernelModulesFindFunctionsByPlainNames)
 {
     for (const char *name :

@@ -73,8 +73,8 @@ TEST_F(FwEventPayload, FailedSpectrumCaptureClosesItsFiles)
     EXPECT_EQ(nullptr, pAd->Spectrum.File[0]);
 }
 
-// A board that logs each sample to a serial console needs much longer than 5 s for the 128 packets. Only if a single
-// packet takes that long, the dump fails, and its files are closed after the packet.
+// A dump of 128 packets may take much longer than 5 s, for example if each sample is logged to a serial console. The
+// dump fails only if a single packet takes longer than 5 s. Its files are then closed after this packet.
 TEST(SpectrumCapture, SlowDumpSucceedsWhilePacketsArrive)
 {
     u32 packet_ms = 0, samples = 0;
@@ -170,7 +170,7 @@ TEST_F(FirmwareCommands, OnlyValidPreCalibrationResultsAreStored)
     EXPECT_EQ(8u + 2 * 144, buffer[4] | buffer[5] << 8);
     // Stores six of nine groups, because PreCalGroupMask does not select all.
     EXPECT_EQ(12u + 6 * 144, store(PRE_CAL_TXDC, 0x1FF, 1300));
-    // The event's bitmap does not contain its group 5, so only the header is stored.
+    // The event has results of channel group 5, but its bitmap lacks this group. So only the header is stored.
     EXPECT_EQ(16u, store(PRE_CAL_RXFD, 0x1DF, 1352));
     for (u32 i = 0; i < 6; i++)
         EXPECT_EQ(16u + 1344, store(PRE_CAL_RXFD, 0x1FF, 1352));

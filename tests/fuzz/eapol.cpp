@@ -32,9 +32,9 @@ class HandshakeTestbed : public FuzzTestbed {
         connectStation(sta, "safe");
     }
 
-    // Lets the newcomer join a network. The step chooses the handshake message from which on the newcomer no longer
-    // answers. Flags of the step replace the newcomer's security element by "element": flag 1 in the association
-    // request, flag 2 in handshake message 2.
+    // Lets the newcomer join a network. "step.where" chooses the first handshake message that the newcomer leaves
+    // unanswered. With flag 1 of the step, the newcomer sends "element" as its security element in the association
+    // request. With flag 2, it does so in handshake message 2.
     void joinUpToChosenMessage(const FuzzStep &step, std::span<const u8> element)
     {
         constexpr u8 silences[] = {1, 3, 5, 0xFF};

@@ -30,8 +30,8 @@ inline void check(bool sound, std::source_location where = std::source_location:
     __builtin_trap();
 }
 
-// An input is a sequence of steps. Each step consists of this header and its content. The fields have the meaning that
-// is given here in steps that send a frame. Other steps use them differently.
+// An input is a sequence of steps. Each step consists of this header and its content. The comments on the fields are
+// about steps that send a frame. Other steps use the fields differently.
 struct FuzzStep {
     u8 who, where; // who: index of the sender; where: flags that choose network and receiver
     u8 wait;       // index into kWaits: how long the board runs after the step
@@ -139,8 +139,8 @@ class FuzzNetworks : public FuzzTestbed {
             half.startJoin("safe");
     }
 
-    // Sends a frame as the step describes it, with any sender address. "content" follows the header of 24 bytes, or in
-    // a control frame the two addresses.
+    // Sends a frame as the step describes it, with any sender address. "content" is what follows the header. The header
+    // has 24 bytes. In a control frame, it has 16 bytes and ends with the second address.
     void send(const FuzzStep &step, std::span<const u8> content)
     {
         const bool safe = step.where & 1;

@@ -71,7 +71,8 @@ class LinkTestbed : public FuzzTestbed {
                 check(i == 0 || s || !holds);
                 root.scheduleChannelSwitch(pAd->ApCfg.ApCliTab[i].wdev.channel, 0,
                                            false); // the switch also restores the correct channel in the beacon
-                if (s % 20 == 10)                  // link and root access point may have different keys
+                // Link and root access point may have different keys. A new association gives them the same keys again.
+                if (s % 20 == 10)
                     root.deauth(linkAddress(i)), root.removeAllClients();
                 board.kernel.run(1'000'000);
             }

@@ -32,7 +32,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     static VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     board.kernel.log.clear();
 
-    // Each text is in a memory block of its own, and not longer than a profile file can be.
+    // Copies each profile into a memory block of its own, and cuts it to the length that the driver reads from a file.
     const std::string both(reinterpret_cast<const char *>(data), size);
     const std::string first(both.c_str(), std::min<std::size_t>(std::strlen(both.c_str()), PROFILE_TEXT_SIZE - 1));
     std::string text(PROFILE_TEXT_SIZE, 0);

@@ -9,10 +9,11 @@
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
 
-enum : u8 { // flags in the first byte of each frame
+// Flags in the first byte of each frame. DOWN: the client link receives the frame. Otherwise, it sends the frame.
+enum : u8 {
     DOWN = 1,
     OF_CLIENT = 2, // the frame belongs to the first repeater client
-    SHARED = 4,    // another packet uses the same data; only without DOWN
+    SHARED = 4,    // another packet uses the same data; ignored if DOWN is set
     WITH_ROOM = 8,
     LATER = 16, // ten minutes pass before the frame
     DHCP_UNICAST = 32,

@@ -93,7 +93,8 @@ TEST_F(MacRegisters, CountersStartAtZeroWithEachOpen)
     }
 }
 
-// On a card with one band, the background scan measures other channels with the busy time of the second band.
+// On a card with one band, the background scan uses the second band's registers to measure how busy other channels are.
+// Each read clears the register of the busy time, so the periodic update must not read it.
 TEST_F(MacRegisters, PeriodicUpdateKeepsBusyTimeForBackgroundScan)
 {
     constexpr u32 SECOND_BAND_BUSY = 0x24A48;

@@ -223,7 +223,7 @@ TEST_F(FirmwareRecords, BssRecordHoldsTheRequestedElements)
               "9/16 640001030000000000000000",
               last(EXT_CMD_ID_BSSINFO_UPDATE));
 
-    // An additional BSS without a network interface: its record has no element for the channel.
+    // BSS 3 uses own-MAC index 0x12, which no interface has. So its record lacks the element for the channel.
     EXPECT_EQ(0, CmdExtDevInfoUpdate(pAd, 0x12, addr, 1, TRUE, DEVINFO_ACTIVE_FEATURE));
     EXPECT_EQ("1200010001000000\n0/12 0101020000000012", last(EXT_CMD_ID_DEVINFO_UPDATE));
     bss.BssIndex = 3;
@@ -245,8 +245,8 @@ TEST_F(FirmwareRecords, BssRecordHoldsTheRequestedElements)
     EXPECT_EQ("1200000001000000", last(EXT_CMD_ID_DEVINFO_UPDATE));
 }
 
-// The driver processes received frames only for a BSS that is up. So the BSS state in the driver must match the state
-// in the firmware.
+// BSS_INFO_STATE_ACTIVE_ACKED tells the receive path that the firmware knows the BSS. So the driver may set this state
+// only when the firmware has accepted the record of the BSS.
 TEST_F(FirmwareRecords, BssStateChangesOnlyIfItsRecordIsAccepted)
 {
     BSS_INFO_ARGUMENT &bss = wdev.bss_info_argument;

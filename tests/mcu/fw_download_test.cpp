@@ -89,7 +89,7 @@ TEST_F(FwDownload, DownloadReturnsStatusOfGenericResultEvent)
     for (const u8 cid : {CMD_ID_PATCH_FINISH_REQ, CMD_ID_RESTART_DL_REQ})
         for (u8 status : {0, 1}) {
             if (cid == CMD_ID_RESTART_DL_REQ)
-                board.startFirmware(); // the download stops the running firmware first
+                board.startFirmware(); // the download sends this command only to a running firmware
             firmware.watcher = [&](const chip::Command &command) {
                 if (command.cid != cid)
                     return;
@@ -131,7 +131,7 @@ TEST_F(FwDownload, UncleanStopIsRepairedByDownloadOrReset)
 // already read, also if the interrupts for these slots come late.
 TEST_F(FwDownload, ImagesLongerThanTheTxRingAreLoaded)
 {
-    board.qchip.settings.extra_delay_us = 4000; // delays the interrupts by 0.5 ms
+    board.qchip.settings.extra_delay_us = 4000; // delays the interrupts of the rings by an eighth of this: 0.5 ms
     const chip::Block patch = chip::romPatch(11150), n9 = chip::n9Image(700000), cr4 = chip::cr4Image(116516);
     useImages(patch, n9, cr4);
     EXPECT_EQ(0, board.downloadFirmware());

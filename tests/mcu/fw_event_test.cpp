@@ -82,8 +82,9 @@ TEST_F(FwEvents, CalibrationAndSpectrumDataGoToTheCommandThread)
 {
     VSInitializeCmdQ(&pAd->CmdQ);
     report(EXT_EVENT_ID_WIFI_SPECTRUM_DATA, chip::Block(1036));
-    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224)); // a result for the calibration cache, which needs no thread
-    // a pre-calibration result, which the command thread stores
+    // The first byte is 0: the bottom half itself stores this result in the calibration cache.
+    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224));
+    // The first byte is 1: this is a pre-calibration result, which the command thread stores.
     report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224).byte(0, 1));
     ASSERT_EQ(2u, pAd->CmdQ.size);
     EXPECT_EQ(CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, pAd->CmdQ.head->command);

@@ -1,5 +1,5 @@
-// One or two faults at any moment between loading the driver and interface down. An interface that reports success must
-// work, nothing may leak, and the next interface up must succeed.
+// Injects one or two faults at any moment, from loading the driver until the interface is down again. If bringing the
+// interface up reports success, the interface must work. Nothing may leak, and the interface must come up again.
 #include "tests/sweep/sweep.h"
 
 #include "tests/fixtures/child_process.h"
@@ -101,8 +101,8 @@ TEST(Sweep, InterfaceComesUpAfterALateWrongOrMissingReply)
     });
 }
 
-// Two faults together may show errors that a single fault doesn't. The moment is the random seed that chooses both
-// faults.
+// Two faults together may show errors that a single fault doesn't. The random seed chooses both faults. It is also the
+// number that a failed scenario prints.
 TEST(Sweep, InterfaceComesUpAfterTwoFaults)
 {
     const Counts counts = countOperationsWithoutFault();
@@ -125,8 +125,8 @@ TEST(Sweep, InterfaceComesUpAfterTwoFaults)
         const u64 first = random() % 4;
         expectCardRecoversFromFault(counts.closed, [&](CardScenario &scenario) {
             harm(scenario, first);
-            // the kernel layer keeps only one number for allocations and one for mappings: a second fault of the same
-            // kind would replace the first
+            // kernel.faults holds only one failing allocation and one failing mapping. So after such a fault, the
+            // second fault is of another kind.
             harm(scenario, first < 2 ? first + 1 : random() % 4);
         });
         if (failed_since_fork())

@@ -184,9 +184,10 @@ class RouterScenario : public RandomTestbed {
 
     void checkHostRepliesAndSendArp()
     {
-        // ms after a change of the client link. In this time, the link may receive the ARP request of a removed
-        // repeater client as a group frame of the root access point
-        constexpr u64 a_moment = 500;
+        // The root access point sends each broadcast ARP request back to the link. The driver drops this echo only
+        // while it still has the repeater client that sent the request. So the test ignores echoes for a moment after
+        // each change of the client link.
+        constexpr u64 a_moment = 500; // ms
         for (const air::Address &who : next_door.arpReplyReceivers(*this)) {
             if (who == air::BROADCAST_ADDRESS && now() - answers[0].wanted_since < a_moment)
                 continue;
@@ -320,8 +321,8 @@ class RouterScenario : public RandomTestbed {
         setup.finished_at = now();
         EXPECT_TRUE(setup.partner->learned);
         const air::Credential learned = setup.partner->learned.value_or(air::Credential{});
-        // Compares the received SSID and key with those of the network. A registrar receives the SSID and key from
-        // before its own change, so they can't be compared after the new ones are recorded.
+        // The station must have received the SSID and key of the network. A registrar receives the old SSID and key,
+        // and then replaces them. If `network` already has the new ones, there is nothing left to compare with.
         if (setup.how != 2 || !setup.brings.ssid.empty()) {
             EXPECT_EQ(network.name, learned.ssid);
             EXPECT_EQ(network.key, learned.key);
@@ -494,7 +495,7 @@ class RouterScenario : public RandomTestbed {
         else
             command = "WPAPSK=" + (key = "open " + std::to_string(100 + randomBelow(900))) +
                       ",SSID=" + name; // the SSID command restarts the band, so that the BSS uses the new key
-        // WPS applies its SSID and key a second later, and would replace those of this command
+        // WPS applies its SSID and key a second later, and would replace what this command sets
         const bool wps_overrides_command = at == kWpsNetwork && now() - setup.finished_at < 1500;
         if (!network.up || wps_overrides_command)
             return;
@@ -515,7 +516,7 @@ class RouterScenario : public RandomTestbed {
         }
         network.name = name, network.key = key;
         if (changes_wps_network &&
-            setup.how == 2) // a registrar would continue, and replace the SSID and key of this command
+            setup.how == 2) // a registrar that continues would replace the new SSID and key with its own
             endWpsAndRejoin();
         for (ScenarioStation &sta : guests) // restarts the time limit for joining: a station's key may be wrong now
             sta.since = now();

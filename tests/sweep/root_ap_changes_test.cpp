@@ -118,8 +118,8 @@ class RootApScenario : public Testbed {
             ap.scheduleChannelSwitch(side.channels[here == side.channels[0]], 5);
             wait(250);
             ap.scheduleChannelSwitch(here, 0, false);
-            // The driver has followed the announcement. When it returns to the old channel, it may need a CAC there,
-            // which a root access point with a narrower channel can't end early.
+            // Our band has followed the announcement. When it returns to the old channel, it may need a CAC there. The
+            // root access point's beacons end this CAC early, but only if its channel is at least as wide as ours.
             return 80;
         }
         case 6:
@@ -148,7 +148,8 @@ class RootApScenario : public Testbed {
     void checkFrameWidth(const Frame &frame)
     {
         const Address to = frame.address(1), from = frame.address(2);
-        if (!frame.tuned) // sent by a station or a root access point
+        // The sender's radio width is unknown for stations, and for beacons and probe responses of root access points.
+        if (!frame.tuned)
             return;
         if (frame.kind() == BEACON) {
             const auto elements = std::span(frame.bytes).subspan(36);

@@ -335,7 +335,9 @@ struct FaultKind {
     void (*happens)(RandomScenario &, u64 moment);
 };
 
-constexpr u64 kStride = 10; // register accesses come in bursts of similar ones: only every 10th is a moment
+// Chip errors and the removal of the card are tested only at every 10th register access, because neighbouring accesses
+// are alike.
+constexpr u64 kStride = 10;
 
 std::vector<FaultKind> listFaultKinds(const Counts &visit)
 {
@@ -415,7 +417,7 @@ TEST(SweepStations, StationsConnectToABssStartedDuringAFault)
     }
 }
 
-// The moment is the random seed that chooses both faults.
+// The random seed chooses both faults. It is also the number that a failed scenario prints.
 TEST(SweepStations, StationsReconnectAfterTwoFaults)
 {
     const std::vector<FaultKind> all = listFaultKinds(countStationLifecycleOperations());

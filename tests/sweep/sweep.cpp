@@ -36,8 +36,8 @@ constexpr u64 kMaxBoardTime = 100'000'000;     // µs: how much of the board's t
 constexpr u8 kChannel = 36;                    // the channel in the board's profile
 constexpr std::size_t kMaxPrintedBytes = 3000; // limit for the printed output of a failed scenario
 
-// Runs scenarios side by side, each in a process of its own. When the process of a failed scenario has ended, prints
-// its output. waitAndReportFailures() reports the moments of all failed scenarios as one failure of the test.
+// Runs scenarios side by side, each in a process of its own, and prints the output of each that fails. The number of a
+// scenario is its "moment". If scenarios have failed, waitAndReportFailures() fails the test and lists their moments.
 class ScenarioRunner {
   public:
     void startScenario(u64 moment, const std::function<void(u64)> &scenario, unsigned seconds = kSeconds)
@@ -113,7 +113,7 @@ class ScenarioRunner {
     std::string failures;
 };
 
-// True: no resource is in use more often than in "usual". A resource may be in use less often: if an allocation fails
+// True: of each kind of resource, at most as many are in use as in "usual". There may be fewer: if an allocation fails
 // while the driver is loaded, the driver works without this memory.
 bool has_no_leaked_resources(const kern::Ledger &left, const kern::Ledger &usual)
 {

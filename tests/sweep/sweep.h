@@ -20,7 +20,7 @@ constexpr unsigned kSeconds = 50; // default limit for a scenario's processor ti
 void runScenarioSweep(u64 last, u64 some, const std::function<void(u64 moment)> &scenario, unsigned seconds = kSeconds);
 
 // Numbers of operations in a scenario without a fault. A sweep injects its faults at such operations. "closed" contains
-// the resources that are still in use after interface down, or zeros if the test doesn't need them.
+// the resources that are still in use when the interface is closed, or zeros if the test doesn't need them.
 struct Counts {
     u64 allocations, mappings, commands, accesses;
     kern::Ledger closed;
@@ -33,7 +33,7 @@ extern const std::vector<chip::ReplyQuirk> quirks;
 // Applies the quirk to the n-th command from now on that needs a reply, whatever the command is.
 void set_nth_reply_quirk(chip::Firmware &, u64 n, const chip::ReplyQuirk &);
 
-// A board with one card, and the steps from loading its driver to interface down. The constructor doesn't load the
+// A board with one card, and the steps from loading its driver to closing vn0. The constructor doesn't load the
 // driver.
 struct CardScenario : Board {
     explicit CardScenario(bool shuffle = false, u64 seed = 1);
@@ -42,14 +42,14 @@ struct CardScenario : Board {
     bool open();
     void exchangeFramesAndShowEeprom(); // exchanges frames in both directions, then runs the command "e2pinfo"
     void close();
-    // Runs the four steps above, and tests the BSS after open(). Ends early if vn0 can't come up.
+    // Calls the four functions above in this order, and tests the BSS after open(). Ends early if vn0 can't come up.
     void runCardLifecycle();
     // True: the firmware has our MAC address and an active BSS, the radio is on the profile's channel, and frames pass
-    // in both directions. Also true: the card is gone.
+    // in both directions. Also returns true if the card is gone.
     bool testBssUnlessCardGone();
     bool testFrameForwarding(std::size_t frames);
-    // Removes the injected faults, and expects that the interface comes up and works. After interface down, no more
-    // resources may be in use than "closed" contains.
+    // Removes the injected faults, and expects that the interface comes up and works. When it is closed again, no
+    // more resources may be in use than "closed" contains.
     void expectOpenAndCloseWithoutFault(const kern::Ledger &closed);
     // Expects that all resources are free, and that the scenario took less than 100 s of the board's time.
     void unloadDriverAndExpectNoLeaks();

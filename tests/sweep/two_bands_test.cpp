@@ -23,8 +23,8 @@ constexpr u32 band_of(u32 network) { return network / 2; }
 constexpr const char *kCommandDevices[2][2] = {{"vn0", "apcli0"}, {"vn3", "apcli1"}};
 constexpr const char *kValues[] = {"1", "0", "2", "40"};
 
-// Commands that change more than the band of their interface by design. Commands of test mode do so as well:
-// expectCommandsKeepOtherBand() skips them by their names.
+// Commands that by design affect more than the band of their interface. The same is true of commands of test mode,
+// which expectCommandsKeepOtherBand() skips by their names.
 const std::set<std::string> kCardWideCommands = {
     "Lp",
     "SER",

@@ -1,5 +1,5 @@
 // Calibration results of the factory. They must be stored beside the results that the calibration file already has, and
-// the next interface up must use them.
+// the driver must use them when an interface opens again.
 #include "tests/test_mode/ate_testbed.h"
 
 #include "board/iwpriv.h"
@@ -95,8 +95,8 @@ TEST_F(CalibrationStorage, StoresPaTrimAndPreCalibration)
     }
 }
 
-// Together with the flags of a calibration, the driver writes the whole EEPROM image to its file, also with the
-// transmit power that the test has set there.
+// When the driver stores the flags of a calibration, it writes the whole EEPROM image to its file. So the file also
+// gets the transmit power that the test has changed in the image.
 TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationAndEepromImage)
 {
     constexpr u8 power = 0x58, tested = 0x0B;

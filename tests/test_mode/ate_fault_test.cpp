@@ -1,5 +1,5 @@
 // One fault while a test in test mode runs. If the stop of the test reports success, the access point must work.
-// Nothing of the test may stay allocated, and the next interface up must succeed.
+// Nothing of the test may stay allocated, and the interface must come up again.
 #include "tests/sweep/sweep.h"
 
 #include "ql_wifi/os/linux/netdev.h"
@@ -17,7 +17,8 @@ namespace {
 struct AteScenario : CardScenario {
     VSMP_ADAPTER *adapter() { return VsmpOsGetNetDevPriv(kernel.device("vn0")); }
 
-    // Brings the interface up, then resets the counters of operations: moments are counted from here on.
+    // Brings the interface up, then resets kernel.faults. So a test that lets the n-th allocation or mapping fail
+    // counts from here on.
     bool openAndResetFaultCounters()
     {
         if (!loadDriver() || !open())

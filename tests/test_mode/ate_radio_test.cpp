@@ -60,7 +60,7 @@ TEST_F(AteRadio, SendsTrainingFramesAt160MHz)
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     EXPECT_EQ(0u, sent.size());
     qchip.firmware->external_amplifiers = false;
-    band().TxCount = 1; // the number of frames set for the test, which the training must not change
+    band().TxCount = 1; // number of frames set for the test; the training frames must not change it
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     wait(20);
     ASSERT_LT(20u, sent.size());
@@ -69,7 +69,7 @@ TEST_F(AteRadio, SendsTrainingFramesAt160MHz)
     EXPECT_EQ(std::tuple(100u, 9, 2, BW_160), std::tuple(band().TxLength, band().Mcs, band().Nss, band().PerPktBW));
     EXPECT_EQ(0u, band().TxDoneCount) << "they are nobody's result";
 
-    band().TxCount = ~0u, band().TxLength = 1000; // the training stops a running transmission
+    band().TxCount = ~0u, band().TxLength = 1000; // endless test frames: they must stop for the training frames
     ASSERT_EQ(0, QL_ATEStartTx(pAd, 0));
     wait(5);
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
@@ -122,7 +122,8 @@ TEST_F(AteRadio, CckAndOfdmUseOnlySelectedAntennas)
     EXPECT_EQ((std::array{3u, 0x288u, 3u, 0x288u}), (std::array{path(0), path(1), path(2), path(3)}));
 }
 
-// Each band of this card has two of the four antennas. A selection without any of them means both.
+// Each band of this card has two antennas, which bits 0 and 1 select. If neither bit is set, as in 0xC, the band uses
+// both antennas.
 TEST(AteRadioDbdc, AntennaOfOtherBandIsIgnored)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});

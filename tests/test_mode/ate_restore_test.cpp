@@ -24,8 +24,8 @@ std::string join_as_hex(const Parts &...parts)
     return text.str();
 }
 
-// True: the register must be restored after a test. Registers of events, rings and counters change by themselves, and
-// so does the last command to the station table.
+// True: the register must be restored after a test. Registers for events, rings, counters and commands to the station
+// table also change without a test.
 bool must_be_restored(u32 offset)
 {
     constexpr std::pair<u32, u32> others[] = {
@@ -147,7 +147,7 @@ constexpr const char *kTypedCommands[] = {
 struct Request {
     u16 id;
     std::vector<u32> parameters;
-    u16 next = 0; // a second request with the same parameters
+    u16 next = 0; // id of another request that follows with the same parameters, or 0
 };
 const Request kQaRequests[] = {
     {0x1002, {1'000'000, 100 << 16}},

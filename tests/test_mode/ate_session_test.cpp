@@ -116,7 +116,7 @@ TEST(AteSession, RestartAndStopEndAllTransmissions)
     }
 }
 
-// Interface down ends a test, and after the next interface up the access point works.
+// When the interfaces close, the test ends. When they open again, the access point works.
 TEST(AteSession, InterfaceDownEndsTest)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -204,8 +204,8 @@ TEST(AteSession, FailedStartKeepsApRunning)
     EXPECT_TRUE(testbed.station("tv").join("low"));
 }
 
-// Some DMA mappings fail during the stop, so that commands don't reach the firmware. Both bands must work afterwards,
-// or the stop reports the failure, and both bands work after the next open.
+// Some DMA mappings fail while the test stops, so some commands don't reach the firmware. If the stop still reports
+// success, both bands must work. Otherwise, they must work after the interfaces have closed and opened.
 TEST(AteSession, StopReportsFailedDmaMappingOrRestoresBothBands)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -296,8 +296,8 @@ TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
     EXPECT_EQ("", testbed.wrong.substr(0, 60));
 }
 
-// Beamforming tests use MAC addresses, BSSs and station records in the firmware that the access point needs itself, and
-// write registers.
+// Beamforming tests write registers. In the firmware, they also create MAC addresses, BSSs and stations, with indices
+// that the access point itself needs after the test.
 TEST(AteSession, StopRemovesTestBssesAndRestoresRegisters)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -404,8 +404,8 @@ TEST(AteSession, LostContinuousTxStopIsRetried)
     EXPECT_FALSE(testbed.radio_of_band(0).test.carrier);
 }
 
-// Interface up accepts a firmware that doesn't know the command for the EEPROM image. So the stop of a test must accept
-// this firmware, too.
+// The firmware may not know the command for the EEPROM image. An interface opens nevertheless, so a test must also stop
+// without an error.
 TEST(AteSession, StopSucceedsWithoutEepromImageCommand)
 {
     AteTestbed card;

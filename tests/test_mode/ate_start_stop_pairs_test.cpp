@@ -51,7 +51,8 @@ bool tone_request_fails(StartStopTestbed &b, u32)
 }
 
 struct Step {
-    // Private commands, with # for the band and * for the number of frames. Only a name if "take" is set.
+    // Private commands that the step runs. # stands for the band, * for the number of frames. If "take" is set, the
+    // step calls "take" instead, and this text is only its name in failure messages.
     const char *name;
     u8 what; // kinds of transmission or reception that the step starts or stops
     bool (*take)(StartStopTestbed &, u32 frames) = nullptr;

@@ -40,7 +40,7 @@ TEST_F(AteTx, FramesUseRateAndAntennaOfTheirBand)
         {MODE_OFDM, 7, 0, BW_20, 2, 0, 0x004C0014, 200},
         {MODE_HTMIX, 15, 0, BW_40, 3, 0, 0x028F0005, 200},
         {MODE_VHT, 9, 2, BW_80, s32(0x80000018), 0, 0x03090186, 200}, // antenna setting with a spatial extension
-        {MODE_VHT, 9, 2, BW_80, 2, 0, 0x03090016, 16000},             // the length in the guide of "ATEEBFCEHELP"
+        {MODE_VHT, 9, 2, BW_80, 2, 0, 0x03090016, 16000},             // the length that "ATEEBFCEHELP" recommends
         {MODE_VHT, 0, 1, BW_20, 0, 100, 0x01000004, 81},              // the length follows from the TX time
     };
     for (const Case &c : cases)
@@ -74,7 +74,7 @@ TEST_F(AteTx, FramesCarryConfiguredAddressesAndPayload)
     EXPECT_EQ((air::Bytes{std::begin(expected), std::end(expected)}), sent[0].bytes);
 }
 
-// With beamforming, the receiver is a peer. There are only four, so WCID 7 selects the first one.
+// Beamformed frames go to one of four peers, which have the WCIDs 1 to 4. Any other WCID, such as 7, selects peer 1.
 TEST_F(AteTx, BeamformedFramesGoToSelectedPeer)
 {
     ATE_BAND_INFO &info = band();
@@ -168,7 +168,7 @@ TEST_F(AteTx, AmpdusUseRateOfTheirBand)
     qchip.data->onAir = nullptr;
 }
 
-// Beamforming and channel width of a test end with the test.
+// A test must not keep the beamforming and channel width that the previous test has set.
 TEST_F(AteTx, SecondTestStartsWithDefaultSettings)
 {
     ASSERT_EQ(0, set("vn0", "ATETXCNT=1"));
@@ -236,7 +236,7 @@ TEST_F(AteTx, MpsSendsItemsInOrder)
 }
 
 // Each item of a sequence has its own power and antenna. Power and antenna may change only when all frames of the
-// previous item have left the chip. An item without a length uses the band's length.
+// previous item have left the chip. The items here have no length of their own, so ATETXLEN sets it.
 TEST_F(AteTx, MpsItemsUseTheirOwnPowerAndAntenna)
 {
     constexpr u8 powers = 0x11;

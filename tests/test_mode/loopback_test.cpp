@@ -1,5 +1,5 @@
 // The loop-back test of the host interface. On this bus no packet comes back, so the loop-back test always fails. It
-// also stops the firmware until the next interface up.
+// also stops the firmware until the interface opens again.
 #include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/test_mode/loopback.h"
@@ -16,8 +16,8 @@ TEST(Loopback, HostLoopbackReceivesNothingAndStopsFirmwareUntilReopen)
     const std::vector<u8> data(70'000, 0x5A);
     EXPECT_EQ(0, LoopBack_ExpectTx(pAd, u32(data.size()), data.data()));
     EXPECT_EQ(LOOPBACK_DATA_MAX, pAd->ATECtrl.Loopback.ExpectTxLen);
-    // The first run is set to packets of growing length, the second run to a single packet. Both runs wait in vain for
-    // a returned packet, and the second run can start after the first.
+    // Both runs fail, because no packet comes back: the first run with packets of growing length, the second run with a
+    // single packet. The failure of the first run must not prevent the second run.
     for (const LOOPBACK_SETTING &setting : {LOOPBACK_SETTING{.StartLen = 32, .StopLen = 100, .IsDefaultPattern = 1},
                                             LOOPBACK_SETTING{.StartLen = 32, .StopLen = 32, .RepeatTimes = 1}}) {
         ASSERT_EQ(0, LoopBack_Start(pAd, setting));

@@ -186,8 +186,8 @@ TEST(Beamforming, ValidCommandsAreSentAndInvalidOnesFail)
     testbed.qchip.firmware->refusals.clear();
 }
 
-// Only one band at a time can use the beamforming engine. The driver must not enable beamforming for stations of the
-// other band, since they have no profile.
+// Only one band at a time can use the beamforming engine. Stations of the other band have no beamforming profile there,
+// so the driver must not enable beamforming for them.
 TEST(Beamforming, IsEnabledOnlyOnBandWithBeamformingEngine)
 {
     Testbed testbed(
@@ -213,7 +213,7 @@ TEST(Beamforming, StaRecCommandChangesStationAddress)
     EXPECT_EQ(entry, MacTableLookup(testbed.pAd, other));
     EXPECT_EQ(nullptr, MacTableLookup(testbed.pAd, phone.address().data()));
 
-    // After interface down, the station's entry can be used again, and the lists of the station table are intact.
+    // After closing vn0, the station's entry can be used again, and the lists of the station table are intact.
     testbed.close("vn0");
     ASSERT_EQ(0, testbed.open("vn0"));
     ASSERT_TRUE(phone.join("ci"));
@@ -240,7 +240,8 @@ TEST(Beamforming, ProfileTagCommandsSetTheirBitFields)
     EXPECT_EQ(0, testbed.set("vn0", "TxBfProfileTagMcsThrd=01:02:03:04:05:06,TxBfProfileTagWrite=7"));
     EXPECT_EQ(1u << 24 | 2u << 28, testbed.pAd->rPfmuTag2.dw[0]);
 
-    // Tags that the firmware reports replace the edited tags. This includes the second tag, which is not printed.
+    // The firmware reports both tags of a profile. They replace the tags that the commands above have edited, also the
+    // second tag, which is not printed.
     chip::Block tags(8 + 28);
     tags.byte(0, 16).word(8, 0x11).word(24, 0x22);
     testbed.qchip.firmware->report(0x35, tags);

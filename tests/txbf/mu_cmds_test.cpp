@@ -272,7 +272,7 @@ TEST_F(MuMimoCommands, MuraMonitorPrintsAlgorithmState)
           "MU-RGA MU Fail Sounding Counter :\n  25", " Sounding Period : 20 ms", " Group Period : 256 ms"})
         EXPECT_TRUE(isLogged(line)) << line;
 
-    // Group 5 with stations 1 to 4. The second station's rate is 13: 3, and a bit that stands for 10.
+    // Group 5 with stations 1 to 4. The second station has rate 13: its rate field is 3, and another bit adds 10.
     const u32 low = 1u << 9 | 3u << 14 | 1u << 16 | 2u << 21 | 3u << 26, high = 4 | 5u << 5;
     for (u32 i = 0; i < 4; i++)
         put(group, {{24 + i, u8(low >> 8 * i)}, {28 + i, u8(high >> 8 * i)}});

@@ -36,8 +36,8 @@ struct PhaseCalibration : testing::Test, OneCard {
     std::vector<u8> copyEepromImage() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
 };
 
-// The firmware model reports 12 + n + 16 * g as phase n of group g. Group 0 has no phases of a second synthesizer: 12
-// to 17, 21, 25 and 29 are missing.
+// The firmware model reports the value 12 + n + 16 * g for phase n of group g. Group 0 lacks the phases of the second
+// synthesizer, which have the numbers 12 to 17, 21, 25 and 29.
 u8 expected_phase(u32 group, u32 place)
 {
     constexpr u8 of_group_0[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 18, 19, 20, 22, 23, 24, 26, 27, 28};

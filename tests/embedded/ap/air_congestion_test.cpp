@@ -57,8 +57,8 @@ TEST_F(AirCongestion, NewStationCompletesWpaHandshake)
     EXPECT_TRUE(phone.joined());
 }
 
-// Each fragment needs a free token of its own. A fragmented frame therefore needs more free tokens than the
-// unfragmented frames of the flood leave.
+// A fragmented frame is sent only when there is a free token for each of its fragments. The flood's frames need one
+// token each, and must not always take the free tokens first.
 TEST_F(AirCongestion, FragmentedFramesAreSent)
 {
     startCongestion("FragThreshold=600;600\n", false, 20);

@@ -21,7 +21,7 @@ struct AccessPointCard : OneCard {
     explicit AccessPointCard(std::string profile) : OneCard({.profile = std::move(profile)}) {}
 
     MBSS_ENTRY &bss(u32 idx) { return pAd->ApCfg.MBSSID[idx]; }
-    std::string ownMacsWithBeacons() // Returns the indices of the own-MACs whose beacons are enabled.
+    std::string ownMacsWithBeacons() // Returns the indices of the chip's own MAC addresses that have beacons.
     {
         kernel.run(SECOND / 10);
         std::string text;

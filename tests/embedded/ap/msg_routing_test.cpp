@@ -32,7 +32,8 @@ TEST(MsgRouting, FrameTypeSelectsStateMachineAndMessage)
         {0xD0, {3}, "9/3", "-", "9/3"},
         {0xD0, {0x83}, "9/3", "-", "9/3"},
         {0xE0, {21}, "9/21", "-", "-"},
-        // category 22 is also the message number of the driver's own ADDBA request, so it is invalid here
+        // An action frame's category becomes the message number. Category 22 becomes the invalid number 27, because
+        // message 22 makes the driver itself send an ADDBA request.
         {0xD0, {22}, "9/27", "-", "9/27"},
         {0xD0, {127}, "9/27", "-", "9/27"},
         {0xF0, {}, "-", "-", "-"},

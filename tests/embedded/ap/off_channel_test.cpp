@@ -52,8 +52,8 @@ TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
     EXPECT_TRUE(testbed.stationJoinsAndReceivesData("b", "vn1"));
 }
 
-// Memory is short when a scan ends, so the radio can't return to its channel, and its band restarts. In the second
-// case, only a few allocations fail, while the BSS closes.
+// Frames wait while the radio scans other channels. In the first case, memory is short when the scan ends: the radio
+// can't return to its channel, and its band restarts. In the second case, a few allocations fail while the BSS closes.
 TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
 {
     for (const bool closes : {false, true}) {

@@ -123,7 +123,7 @@ TEST(Protection, NeighbourWithLegacyStationsIsIgnoredWithDisableOLBC)
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("two"));
     const auto usesProtection = [&] {
-        testbed.wait(8000); // protection ends 5 s after the last such beacon
+        testbed.wait(8000); // after DisableOLBC=1, protection lasts for another 5 s
         const air::Bytes &own = phone.beacons[testbed.stack("vn0").address()].bytes;
         return (air::element(std::span(own).subspan(elements_at), erp)[0] & use_protection) != 0;
     };

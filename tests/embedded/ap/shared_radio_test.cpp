@@ -104,7 +104,7 @@ TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
         ASSERT_LT(1u, operation.size());
         EXPECT_EQ(side, operation[1] & 3) << bss.Ssid;
     }
-    // the air watcher also checks the secondary channel of beacons, and may have reported the same wrong beacons
+    // the loop above reports beacons with a wrong secondary channel, so the air watcher need not report them, too
     testbed.air.watcher.violations.clear();
 }
 
@@ -442,13 +442,14 @@ TEST(CoexistenceScan, SecondNetworkUsesWidthOfRunningNetworkWithoutScan)
     const air::AccessPoint neighbour(testbed.air, 8, air::makeBeacon({2, 0, 0, 0, 0, 8}, "neighbour", 8));
     ASSERT_EQ(0, testbed.open("vn0"));
     for (const u8 width : {0, 1}) {
-        for (const char *command : {"HtBssCoex=0", "HtBssCoex=1"}) // "vn0" returns to 40 MHz beside the neighbour
+        // In the second round, HtBssCoex=0 returns "vn0" to 40 MHz, although the neighbour is still there.
+        for (const char *command : {"HtBssCoex=0", "HtBssCoex=1"})
             ASSERT_TRUE(width == 0 || testbed.set("vn0", command) == 0);
         testbed.wait(10'000);
         const u64 begin = testbed.qchip.now();
         ASSERT_EQ(0, testbed.open("vn1"));
         EXPECT_GT(1000u, (testbed.qchip.now() - begin) / 1000);
-        testbed.wait(1000); // the testbed compares the beacons with the radio
+        testbed.wait(1000); // the air watcher checks that the radio covers the channel and width in the beacons
         EXPECT_EQ(width, testbed.qchip.state.bands[0].bandwidth);
         testbed.close("vn1");
     }

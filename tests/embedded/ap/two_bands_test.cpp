@@ -98,8 +98,8 @@ TEST_F(TwoBands, RtsThresholdsAreRestoredAfterBurst)
     EXPECT_EQ(before, (std::pair{band(0).rts, band(1).rts}));
 }
 
-// At the end of the burst, the driver has no memory for the request that restores the RTS thresholds, and no reserved
-// request is left. The next burst event must restore the thresholds.
+// When a throughput burst ends, the driver has no memory for the request that restores the RTS thresholds, and its
+// reserve of requests is empty. The firmware's next burst event must then restore the thresholds.
 TEST_F(TwoBands, RtsThresholdsAreRestoredAtNextBurstEventAfterFailedAllocation)
 {
     testbed.set("vn0", "RTSThreshold=500");

@@ -175,7 +175,8 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
             std::string &text = lines.emplace_back(line.text + ' ');
             const auto same = [](char a, char b) { return a == ' ' && b == ' '; };
             text.erase(std::unique(text.begin(), text.end(), same), text.end());
-            text = std::regex_replace(text, std::regex("-1[12][07]/|/-1[12][07]"), ""); // chains of the other band
+            // removes the RSSI of chains that the band does not use: -110 or -127
+            text = std::regex_replace(text, std::regex("-1[12][07]/|/-1[12][07]"), "");
         }
     }
     for (const auto &s : stations) {
@@ -305,7 +306,7 @@ TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
     for (const char *command : {"tmacinfo", "agginfo", "ccainfo", "psedata=1:1", "psedata=1", "txdinfo=fff", "txdinfo",
                                 "dumpmem", "wtbl=300", "wtbltlv=1:2", "wtbltlv=1:99:2", "wtbltlv=200:0:2"})
         EXPECT_NE(0, clearLogAndShow(command)) << command;
-    // removes the refusal of "wtbltlv=200:0:2": the firmware has no station with WCID 200
+    // The firmware has refused "wtbltlv=200:0:2", since it has no station with WCID 200. The test expects this.
     testbed.qchip.firmware->refusals.clear();
     EXPECT_EQ(0, testbed.set("vn0", "ShortSlot=1"));
     testbed.wait(2000);

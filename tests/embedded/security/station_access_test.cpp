@@ -341,7 +341,7 @@ TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
             testbed.wait(1);
         }
         testbed.air.tap = nullptr;
-        // removes the watcher's reports, since in_clear counts the unencrypted frames
+        // in_clear counts the unencrypted frames, so the air watcher need not report them, too
         testbed.air.watcher.violations.clear();
         EXPECT_TRUE(has_left);
         EXPECT_EQ(0u, in_clear) << c.profile;
@@ -406,8 +406,8 @@ TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
     EXPECT_EQ(0, phone.deauth);
 }
 
-// A guest's station has authenticated. Then a command sets another RADIUS server, or a command or the profile sets the
-// SSID of the management's network. The guest must not join with the cached PMK.
+// A guest has authenticated at the RADIUS server. Then the user sets another RADIUS server, or a new SSID because the
+// BSS is now for other people. The guest must not join with the cached PMK.
 TEST(Dot1x, CachedPmkIsDroppedWhenSsidOrServerChanges)
 {
     {
@@ -498,7 +498,7 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     daemon.setStationKey(scanner, key, 1);
     testbed.wait(5);
     testbed.air.tap = nullptr;
-    // removes the watcher's reports, since in_clear counts the unencrypted frames
+    // in_clear counts the unencrypted frames, so the air watcher need not report them, too
     testbed.air.watcher.violations.clear();
     EXPECT_EQ(0u, in_clear);
     scanner.pairwise = {air::Cipher::Wep104, 1, key};
@@ -508,8 +508,8 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     testbed.wait(5);
     EXPECT_EQ(Texts{"price list"}, scanner.receivedMessages());
 
-    // Any device can send an association request in the scanner's name. The scanner then needs a new key, and queued
-    // data must not be sent without one.
+    // Any device can send an association request with the address of the station "scanner". The station then needs a
+    // new key, and queued data must not be sent without this key.
     testbed.air.tap = count;
     testbed.qchip.data->air_us = 10'000;
     for (u32 i = 0; i < 50; i++)
@@ -522,8 +522,8 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     EXPECT_EQ(0u, in_clear);
 }
 
-// A server's certificate is sent in EAPOL packets as long as a Wi-Fi frame allows. For each packet, some daemons
-// declare the length of their whole buffer.
+// The certificate of a RADIUS server needs EAPOL packets of up to 2304 bytes, the limit of a Wi-Fi frame. Some daemons
+// declare the length of their whole buffer instead of the packet's length.
 TEST(Dot1x, EapolPacketsUpTo2304BytesReachStation)
 {
     constexpr std::size_t longest = 2304, whole_buffer = 4096;

@@ -58,8 +58,8 @@ TEST_F(ForgedFrame, UnencryptedFragmentDoesNotReplaceEncryptedFragment)
     EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.receivedMessages());
 }
 
-// A forged block-ack request moves the receive window by at most its own size. Far ahead, it would make the station's
-// next frames too old.
+// Any device can forge a block-ack request. After a request that is 2000 frames ahead, the driver must still accept the
+// station's next frames, and not drop them as too old.
 TEST_F(ForgedFrame, BlockAckRequestFarAheadSkipsNoFrames)
 {
     phone.sendAddbaRequest(0);

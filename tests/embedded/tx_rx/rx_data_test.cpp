@@ -322,8 +322,8 @@ TEST_F(RxData, ForwardingDependsOnPortStateIsolationAndRadar)
     EXPECT_EQ(Result(1, 0), sends(0xFF)) << "nobody else is there";
 }
 
-// A station takes the address of the router's bridge, which each host of the network knows. Frames to the router must
-// not go to this station. The WAN port has the address of the owner's PC, which may still join.
+// A station uses the MAC address of the router's bridge, which each host of the network knows. Frames to the router
+// must not go to this station. The PC can still join, although the router's WAN port has a copy of its MAC address.
 TEST(Forwarding, StationWithAddressOfBridgeGetsNoFramesToRouter)
 {
     constexpr air::Address router{0x00, 0x0C, 0x43, 0x77, 0x77, 0x01};

@@ -253,7 +253,7 @@ TEST_F(RxDispatch, ClientLinkReportsNewTransmitterOfATidToTheChip)
         {QOS_DATA, 1, 5, ""}, // another TID
         {BLOCK_ACK_REQUEST, 2, 5, "21310=2020202 21314=450202 "},
         {QOS_DATA, 2, 0, ""},
-        {PLAIN_DATA, 1, 0, ""}, // the descriptor has 0, but the frame has no TID
+        {PLAIN_DATA, 1, 0, ""}, // a frame without QoS has no TID, although its descriptor has TID 0
     };
     for (const auto &f : frames) {
         std::vector<u8> frame = DATA;

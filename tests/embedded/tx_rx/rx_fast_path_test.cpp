@@ -132,7 +132,8 @@ struct FastPathTestbed : Testbed {
     }
 
     std::mt19937 dice;
-    // sum of receive rates that were read from the phone's entry during the test, since some frames contain no rate
+    // sum of the phone's receive rates, read at many moments. Both paths must store the same rates, although some
+    // frames contain no rate
     u64 rates = 0;
     Station &phone = station("phone"), &laptop = station("laptop");
     Stack lan = stack("vn0");

@@ -156,8 +156,8 @@ TEST_F(RxFilter, StationWithAWrongHtControlAadIsDetected)
         injectWithoutRxError(htc, icv, data);
     EXPECT_EQ(2u, triggers());
 
-    // Any device can send frames that cause ICV errors. During the hold-off, such frames must not queue further
-    // requests.
+    // With HTC_AAD_OM_Force, the driver queues a request to the chip after an ICV error. Any device can cause such
+    // errors, so further errors must not queue requests for the next 3 s (HTC_AAD_OM_CountDown).
     const auto passes = [&] {
         const u32 before = pAd->HwCtrl.TotalCnt;
         injectWithoutRxError(htc, icv, data);

@@ -204,8 +204,8 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
     }
 }
 
-// The chip holds the frames for slow stations until they are sent, with and without fragmentation. Voice and EAPOL
-// frames must not be dropped because of these frames. Voice is marked as urgent, or is only short.
+// The chip holds many frames for slow stations, with and without fragmentation. The driver must not drop voice and
+// EAPOL frames because of them. Voice frames have a high IP priority, or at most 300 bytes.
 TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
@@ -274,7 +274,8 @@ TEST(TxOverload, BacklogOfStationDoesNotBlockEapol)
 // each other.
 TEST(TxOverload, EapolFloodCostsOtherBandNoFrames)
 {
-    for (const std::string sent_over : {"", "vn0", "apcli0"}) { // "": the device is a station
+    // sent_over: interface on which the network stack sends the flood; "": a station sends the flood
+    for (const std::string sent_over : {"", "vn0", "apcli0"}) {
         SCOPED_TRACE(sent_over);
         Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n"
                         "ApCliEnable=1\nApCliSsid=next door\n");
@@ -322,8 +323,8 @@ TEST(TxOverload, BroadcastArpFloodCostsStationsNoFrames)
     EXPECT_EQ(Texts(100, "hello"), laptop.receivedMessages());
 }
 
-// A television on the wire receives a multicast stream, which the bridge also sends to the Wi-Fi. The groups 239.0.0.x
-// are mapped to the same Ethernet addresses as 224.0.0.x.
+// A television on the wire receives a multicast stream, which the bridge also sends to the Wi-Fi. The driver must not
+// take the groups 239.0.0.x for 224.0.0.x, although they have the same Ethernet addresses.
 TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;

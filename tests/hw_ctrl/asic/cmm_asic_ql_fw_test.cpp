@@ -10,7 +10,8 @@ TEST(KeyCommand, KeysAreSentInTheFirmwaresFormat)
 {
     FwBoard board;
     board.startFirmware();
-    // each key element as "algorithm:length", with "r" and "i" for its two valid bits, and "-" if it removes the key
+    // Each WtblSecurityKey that the firmware has received, as "algorithm:length". "r" and "i" stand for its fields rkv
+    // and ikv, and "-" means that it removes the key.
     std::string sent;
     board.firmware.watcher = [&sent](const chip::Command &command) {
         const chip::View key = command.payload.from(8);

@@ -67,7 +67,8 @@ TEST_F(Hdev, OwnMacIndexDependsOnInterfaceTypeAndIsReleased)
     EXPECT_EQ(0x11, radio.wdev(1)->OmacIdx);
     EXPECT_EQ(0x15, radio.wdev(5)->OmacIdx);
 
-    // A repeater client keeps the link's radio resources in use, until the link acquires them again.
+    // The link can't release its radio while it has a repeater client. When the link acquires a radio again, its old
+    // repeater clients are removed first.
     WDEV *link = radio.wdev(Radio::LINK);
     ignore_failure(HcAddRepeaterEntry(link, 7));
     EXPECT_EQ(0x27, HcGetRepeaterOmac(pAd, &(const MAC_TABLE_ENTRY &)MAC_TABLE_ENTRY{.wdev = link, .ReptCliIdx = 7}));
@@ -120,7 +121,7 @@ TEST_F(Hdev, InterfacesWithEqualEdcaShareAWmmSet)
         {0, 0, 0, 1}, {1, 0, 0, 2},
         {8, 0, 1, 1}, // slot 8 is on the second band
         {2, 5, 2, 1}, {3, 6, 3, 1},
-        {4, 7, 0, 3}, // no set is free: slot 4 shares the first set of its band, which stays as it is
+        {4, 7, 0, 3}, // no WMM set is free: slot 4 shares the first WMM set of its band, which keeps its parameters
         {9, 8, 1, 2},
     };
     for (u32 i = 0; const auto &c : cases) {

@@ -91,8 +91,8 @@ TEST_F(PacketTest, ReceivedFramesReachTheStackWithTheirVlanTag)
     VSMPFreeNdisPacket(pAd, update);
 }
 
-// A received frame may fill its buffer to the last byte. Behind the frame, the buffer needs room for the trailer of the
-// packet that is built around it.
+// A received frame may have the full requested length. The buffer must be longer, because the packet that is built
+// around the buffer has a trailer behind the frame.
 TEST_F(PacketTest, ReceiveBufferHoldsTheRequestedLength)
 {
     for (const u32 length : {1600u, 1900u, 3000u}) {

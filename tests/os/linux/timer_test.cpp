@@ -71,7 +71,7 @@ TEST_F(DriverTimer, HaltRefusesNewTimersAndKeepsRunningOnes)
     EXPECT_EQ((std::vector<u32>{10, 20}), run(250));
 
     VSMPCancelTimer(&timer, &cancelled);
-    VSMPModTimer(&other, 10); // VSMPModTimer() sets a one-shot timer also during a halt
+    VSMPModTimer(&other, 10); // VSMPModTimer() arms a one-shot timer even while the card closes
     EXPECT_EQ(std::vector<u32>{1}, run(250));
 }
 

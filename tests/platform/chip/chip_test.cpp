@@ -56,15 +56,16 @@ TEST(ChipBus, RegisterWindowsReachTheSameMemory)
 {
     Host host;
     chip::Chip &chip = host.chip;
-    chip.write(0x2504, 0x820F9800); // the address is rounded down to a multiple of 512 KB
+    // Register 0x2504 sets the address of the window at offset 0x80000, rounded down to a multiple of 512 KB.
+    chip.write(0x2504, 0x820F9800);
     EXPECT_EQ(0x82080000u, chip.read(0x2504));
-    chip.write(0x30000, 0x1234); // 0x30000 is the register at address 0x820E0000
-    EXPECT_EQ(0x1234u, chip.read(0xE0000));
-    chip.write(0x80000 + 0x79010, 0x5678); // through the window: the register at address 0x820F9010
+    chip.write(0x30000, 0x1234);            // the register at address 0x820E0000
+    EXPECT_EQ(0x1234u, chip.read(0xE0000)); // the same register, read through this window
+    chip.write(0x80000 + 0x79010, 0x5678);  // the register at address 0x820F9010, written through this window
     EXPECT_EQ(0x5678u, chip.read(0x23010));
 
-    // An address below 0x40000 is the number of a register. The window reaches this register, with all its side
-    // effects.
+    // Register 0x2500 sets the address of the window at offset 0x40000. With address 0, the window shows the registers
+    // themselves. A write through the window then has all side effects of the register.
     chip.write(0x2500, 0);
     chip.write(0x40000 + 0x4204, 0xFF);
     EXPECT_EQ(0xFFu, chip.read(0x4204));
@@ -348,7 +349,8 @@ TEST(ChipRecovery, EachStepWaitsForTheHost)
         EXPECT_EQ(0x04u, event());
         chip.write(0x41F8, 1);
     }
-    // This event returns token 7, but comes too late to reach the host.
+    // This event returns token 7. It has to wait, because the recovery has paused the DMA, and is dropped when the host
+    // sets up its rings again.
     chip.sendToHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true);
     host.queueTxFrame(0, makeTestFrame(60), 1);
     host.startTxRing(0);

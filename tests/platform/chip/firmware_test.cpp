@@ -313,7 +313,7 @@ TEST_F(RunningFirmware, ReplyEchoesTheRecordEvenIfRefused)
     may_refuse = true;
     for (u32 status : {0, 1}) {
         const Block record =
-            // Status 1 connects the station to a BSS that is down.
+            // If "status" is 1, the record connects the station to a BSS that is down, so the firmware refuses it.
             list({0, 5, 0, 0, 1, 14}, {element(0, 20, {{8, status}})});
         const Heard answer = sendRequest(0xED, 0x25, record, 0);
         EXPECT_EQ(status, answer.result());

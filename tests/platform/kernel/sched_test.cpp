@@ -182,7 +182,7 @@ TEST_F(Sched, SelfSchedulingTaskletLetsOthersRun)
     local_bh_enable();
     EXPECT_EQ((EventLog{"busy", "other", "busy"}), event_log);
     EXPECT_EQ(10, runs);
-    EXPECT_GT(now_us(), started); // the chip had time between the passes
+    EXPECT_GT(now_us(), started); // time passes between two runs of the tasklet, so that the chip can work
 
     tasklet_kill(busy);
     EXPECT_EQ(25, runs);
@@ -278,8 +278,8 @@ TEST_F(Sched, WakeUpIsNotLostAndSwitchesNoThread)
     EXPECT_FALSE(wait_event_interruptible(queue, [] { return false; }));
 }
 
-// A thread waits for the reply to a firmware command in this way: it serves the interrupt itself, and needs no other
-// thread.
+// A driver thread that waits for a reply of the firmware uses a completion. The interrupt and the tasklet that signal
+// the completion run while this thread waits, and need no other thread.
 TEST_F(Sched, CompletionCountsSignalsAndTimesOut)
 {
     Completion reply;

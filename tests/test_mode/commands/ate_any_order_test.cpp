@@ -3,7 +3,8 @@
 
 #include <random>
 
-// Commands that wait for seconds are left out: with endless test frames, they would take too long.
+// Commands that wait for seconds are left out. The card may send endless test frames meanwhile, and simulating these
+// would take too long.
 static constexpr const char *kCommands[] = {
     "ATE=ATESTART",
     "ATE=ATESTOP",

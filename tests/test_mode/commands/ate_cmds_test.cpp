@@ -121,7 +121,7 @@ TEST(AteCommands, RadioCommandsAreRefusedWithoutTest)
     EXPECT_TRUE(testbed.runCommands(1, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
 }
 
-// If the start kept a sequence of two items, a new sequence of three items would be refused.
+// ATESTART must remove a sequence that was set before. Otherwise, a new sequence with more items would be refused.
 TEST(AteCommands, StartRemovesEarlierSequencesAndLogs)
 {
     AteDualBandTestbed testbed;

@@ -63,12 +63,13 @@ TEST(AteMode, ContinuousTxStartsAndStopsOnlyOnItsBand)
     EXPECT_TRUE(carrier(1) && !carrier(0));
     EXPECT_TRUE(testbed.runCommands(0, "ATE=TXCONTSTOP"));
     EXPECT_TRUE(carrier(1));
-    EXPECT_TRUE(testbed.runCommands(0, "ATE=ATESTART")); // nothing runs on band 0, so the command does nothing
+    // A second ATESTART stops all transmissions if the command's own band transmits, and otherwise does nothing.
+    EXPECT_TRUE(testbed.runCommands(0, "ATE=ATESTART"));
     EXPECT_TRUE(carrier(1));
-    EXPECT_TRUE(testbed.runCommands(1, "ATE=ATESTART")); // a start while its band transmits stops all transmissions
+    EXPECT_TRUE(testbed.runCommands(1, "ATE=ATESTART"));
     EXPECT_FALSE(carrier(1));
 
-    // Frames that were on their way when a carrier started must not be followed by new ones.
+    // When continuous transmission starts, some test frames are still in the chip. No new test frames may follow them.
     EXPECT_TRUE(testbed.runCommands(0, "ATETXCNT=0,ATE=TXFRAME"));
     testbed.wait(20);
     EXPECT_TRUE(testbed.runCommands(0, "ATE=TXSTOP,ATE=TXCONT"));

@@ -1,4 +1,5 @@
-// Requests of the factory's tool for registers, the EEPROM image and the loop-back test of the host interface.
+// Requests by which the factory's tool accesses registers and the EEPROM image, and runs the loop-back test of the host
+// interface.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "ql_wifi/os/linux/log.h"

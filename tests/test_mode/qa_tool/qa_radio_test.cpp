@@ -116,7 +116,7 @@ TEST(QaRadio, ExtendedCommandsConfigureTxAndRx)
     const QaTool::Answer stopped = tool.sendRequest(0x1600, {5, 1, 1});
     EXPECT_EQ(std::pair(0, echo), std::pair(stopped.status, stopped.values));
 
-    for (const u8 each : {0, 1}) // receives with another own MAC address on each band
+    for (const u8 each : {0, 1}) // starts reception on each band, with different MAC addresses
         EXPECT_EQ(0, tool.send(0x1600, toBigEndianBytes({4, 3, each}) + std::vector<u8>{2, 0, 0, 0, 0, u8(8 + each)} +
                                            toBigEndianBytes({3}))
                          .status);
@@ -142,7 +142,7 @@ TEST(QaRadio, IqCaptureIsReturnedOnlyInRfTestMode)
     EXPECT_EQ(0xA01u, mode(3));
     EXPECT_EQ(0x201u, mode(2)) << "bulk reads are the firmware's again";
     line.qchip.firmware->captured = {0x11223344, 2, 3, 4, 5, 1};
-    std::vector<u32> told; // sender whose frames start the capture, then the band
+    std::vector<u32> told; // SourceAddrLSB, SourceAddrMSB and Band of the newest capture command
     line.qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext == 0x04)
             told = {command.word(36), command.word(40), command.word(44)};

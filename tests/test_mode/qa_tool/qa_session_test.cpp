@@ -137,7 +137,7 @@ TEST(QaSession, RandomCommandsWithoutTestKeepApRunning)
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     // Leaves out requests that start a test or change the DBDC mode. Also leaves out requests that write registers or
-    // the EEPROM, since a wrong value may rightly make a card useless.
+    // the EEPROM: a wrong value there may stop the card from working, and this is no fault of the driver.
     send_commands_with_random_parameters(line, random,
                                          {0x1000, 0x152C, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
     line.wait(100);

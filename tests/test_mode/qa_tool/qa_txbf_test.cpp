@@ -71,7 +71,7 @@ TEST_F(QaBeamforming, UnrequestedReportIsIgnored)
             return;
         requests++;
         qchip.firmware->report(0x04, chip::Block(32).word(0, 12).word(4, 24));
-        for (const u8 kind : {16, 17}) // 16: tag of a profile, 17: data of subcarrier 0x1111
+        for (const u8 kind : {16, 17}) // 16: tags of a beamforming profile, 17: its data for subcarrier 0x1111
             qchip.firmware->report(REPORT, chip::Block(52, kind));
     };
     const QaTool::Answer data = tool.sendRequest(0x1554, {5, 1, 0x121, 0x121});

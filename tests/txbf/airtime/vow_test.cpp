@@ -13,7 +13,8 @@ enum : u8 { STATIONS = 0x36, GROUPS = 0x37, FEATURES = 0x38, RECEIVED = 0x4A, MO
 struct AirtimeTestbed : Testbed {
     explicit AirtimeTestbed(const std::string &more = "") : Testbed("SSID=ci\nChannel=6\n" + more) {}
 
-    // Returns the last payload of this command whose first word is "about": an item, or a subcommand and an item.
+    // Returns the payload of the newest command "ext" whose first word is "about". This word says which setting the
+    // command changes (see the VOW_*_CTRL_T records in mcu/cmd_airtime.h).
     chip::View lastCommand(u8 ext, u32 about) { return qchip.firmware->asked.airtime[{ext, about}]; }
     u32 countPrintedLines(const char *command, const char *text)
     {

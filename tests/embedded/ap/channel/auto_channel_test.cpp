@@ -115,8 +115,8 @@ TEST(AutoChannel, EachBandGetsItsOwnChannel)
             testbed.air.busy[channel] = 40;
         ASSERT_EQ(0, testbed.open("vn0"));
         EXPECT_EQ(8, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << channels;
-        // A block of 80 MHz counts as busy as its busiest channel. The quietest channel, 153, is in a busier block, and
-        // the quietest block has the excluded channel 36.
+        // The driver rates an 80 MHz channel by its busiest 20 MHz, and skips it if it includes an excluded channel,
+        // here 36. Channel 153 is the quietest, but its neighbours are busier than channels 52 to 64.
         EXPECT_EQ(52, testbed.pAd->ApCfg.MBSSID[1].wdev.channel) << channels;
     }
 }
@@ -177,8 +177,8 @@ TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
         }
 }
 
-// The driver once took the link's own scan for a sign that the root access point was still there. The band then never
-// switched its channel again.
+// The root access point has been silent for more than ten minutes, so the band may leave its channel. The scan for a
+// better channel must not count as a beacon of the root access point. Otherwise the band would never switch.
 TEST(AutoChannel, RepeaterSwitchesChannelAfterRootApVanished)
 {
     RootApTestbed testbed({.ssid = "next door"}, 36);

@@ -190,7 +190,8 @@ TEST(ZeroWait, BssBeaconsOnOtherChannelDuringCac)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// A second BSS opens on the channel that the first BSS uses during the CAC. The CAC continues.
+// While channel 52 has its CAC, the first BSS uses another channel. A second BSS opens there, and the driver begins the
+// CAC again. At its end, the band must switch to channel 52.
 TEST(ZeroWait, OpeningSecondBssDoesNotEndCac)
 {
     BgndScanTestbed testbed(kZeroWait + "Channel=52\nBssidNum=2\nSSID1=one\nSSID2=two\n");

@@ -83,8 +83,6 @@ TEST(ZeroWait, CacInterruptedByRadioOffStartsAgain)
     }
 }
 
-// In the first case, there is radar at the upper end of the 80 MHz channel that has its CAC. In the second case, a 40
-// MHz channel that has had its CAC becomes 80 MHz wide, and the added 40 MHz need a CAC.
 TEST(ZeroWait, CacCoversWholeBandwidth)
 {
     {
@@ -93,12 +91,12 @@ TEST(ZeroWait, CacCoversWholeBandwidth)
         for (const char *command : {"HtBw=1", "VhtBw=1", "Channel=52"})
             testbed.expectSetSucceeds(command);
         testbed.waitSeconds(30);
-        testbed.radar(64);
+        testbed.radar(64); // channel 64 is the upper end of the 80 MHz channel whose CAC is running
         testbed.waitSeconds(60);
     }
     ZeroWaitTestbed testbed("HT_BW=1\nVHT_BW=0\nChannel=52\n");
     testbed.waitSeconds(90);
-    testbed.expectSetSucceeds("VhtBw=1");
+    testbed.expectSetSucceeds("VhtBw=1"); // adds 40 MHz, which have had no CAC yet
     testbed.waitSeconds(3);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
     testbed.waitSeconds(90);
@@ -118,8 +116,8 @@ TEST(ZeroWait, WiderRadioIsSilentDuringCac)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// If the firmware refuses the second receive path only once, its CAC still takes place. If the firmware always refuses
-// it, the band stays on a channel without radar detection.
+// If the firmware refuses the second receive path only once, the CAC of channel 52 still takes place. If the firmware
+// always refuses it, the band stays on a channel without radar detection.
 TEST(ZeroWait, BssBeaconsThoughFirmwareRefusesOffChannelRxPath)
 {
     constexpr u8 paths = 0x4E;
@@ -161,8 +159,8 @@ TEST(ZeroWait, EndsWhenDfsIsSwitchedOff)
     EXPECT_FALSE(testbed.qchip.firmware->asked.detectors[0]) << "what it hears would stop all data";
 }
 
-// The second receive path uses the third and fourth antenna. On a card without these antennas, this path once received
-// nothing during the CAC, and the BSS then sent on a channel that may have radar.
+// The second receive path uses the third and fourth antenna. On a card without these antennas, this path would miss all
+// radar. The band itself must therefore do the CAC, and the BSS must be silent meanwhile.
 TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
 {
     RadarTestbed testbed(kZeroWait + kWide + "Channel=52\nE2pAccessMode=4\n");

@@ -120,7 +120,7 @@ TEST_F(RepeaterClientTable, HostAboveTheClientLimitUsesTheLink)
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(hostAddress(32)));
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom({1, 0, 0x5E, 0, 0, 1}));
 
-    // A new client gets the first free slot, and the own-MAC that belongs to this slot in the chip.
+    // A new client gets the first free slot n, and index 32 + n among the chip's own MAC addresses.
     for (const u8 gone : {7, 3})
         removeClient(findClient(hostAddress(gone)));
     EXPECT_EQ(30, pAd->ApCfg.ReptCliCount);
@@ -175,7 +175,7 @@ TEST_F(RepeaterClientTable, ClientNeedsAConnectedLinkAndAnAllowedHost)
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(hostAddress(1)));
     pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
 
-    // The client of an associated station uses only the link that belongs to the station's BSS.
+    // An associated station gets a repeater client only over the link of its BSS, here over the second link.
     HcAcquireRadioForWdev(pAd, radio.wdev(0));
     MAC_TABLE_ENTRY *phone = radio.addConnectedStation(radio.wdev(0));
     ASSERT_TRUE(phone);

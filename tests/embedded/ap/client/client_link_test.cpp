@@ -76,7 +76,7 @@ TEST(ClientLink, AuthenticationRefusedForWrongWepKeyIsNotRepeated)
     EXPECT_EQ(2u, received.size()) << "the request, and the encrypted challenge";
 }
 
-// A bridge continues to send while the link joins. Frames that came before the chip had the key were once sent
+// A bridge continues to send while the link joins. Frames that come before the chip has the key must not be sent
 // unencrypted.
 TEST(ClientLink, NoFrameIsSentBeforeTheKeyIsInstalled)
 {
@@ -559,8 +559,8 @@ TEST(ClientLink, InterfaceOpenFailsWithoutAModuleReference)
     EXPECT_EQ(0, testbed.kernel.unloadModule()) << "no reference is left";
 }
 
-// All frames are lost for 60 ms. This gap begins one frame of the join later in each pass. All other frames arrive
-// twice.
+// For 60 ms, all frames are lost. All other frames arrive twice. In the n-th pass, this gap begins with the n-th frame
+// to or from the link.
 TEST(ClientLink, LinkJoinsDespiteLostAndDuplicateFrames)
 {
     constexpr u64 gap_us = 60'000;

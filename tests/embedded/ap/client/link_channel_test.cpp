@@ -35,7 +35,7 @@ TEST(LinkChannel, LinkStartsRadioOfBandWithoutBss)
     }
 }
 
-// Opening a link in low power mode once failed. All radios then stayed off until the card was closed.
+// In low power mode, all radios are off. They must be on again after the link was opened or closed.
 TEST(LinkChannel, OpeningOrClosingTheLinkEndsLowPowerMode)
 {
     for (const bool opens : {true, false}) {
@@ -51,7 +51,7 @@ TEST(LinkChannel, OpeningOrClosingTheLinkEndsLowPowerMode)
     }
 }
 
-// A root access point on channel 36 once ended the CAC of channel 100.
+// A root access point on channel 36 must not end the CAC of channel 100.
 TEST(LinkChannel, RootApOnAnotherChannelDoesNotEndTheCac)
 {
     // the channel switch comes at different moments of the link's attempts to join
@@ -71,8 +71,8 @@ TEST(LinkChannel, RootApOnAnotherChannelDoesNotEndTheCac)
     }
 }
 
-// The channel has no room for the configured width. Before the link opened, the BSS once switched the band to the
-// band's first channel. After a power cut, a repeater then never found its root access point again.
+// Channels 149 and 165 have no room for the configured 160 MHz. The BSS must stay there, with less width. If it
+// switched to the first channel of the band, a repeater would never find its root access point again after a power cut.
 TEST(LinkChannel, LinkJoinsOnAChannelNarrowerThanConfigured)
 {
     for (const char *channel : {"149", "165"}) {
@@ -96,9 +96,9 @@ TEST(LinkChannel, AutomaticChannelSelectionKeepsTheChannelOfALink)
     EXPECT_EQ(6, testbed.link.wdev.channel);
 }
 
-// On a card with one radio, the user changes the wireless mode of the BSS to the other band. The link once kept its old
-// mode. If the link was then wider than the BSS, the radio was tuned between two channels, and no station received the
-// BSS.
+// On a card with one radio, the user changes the wireless mode of the BSS to the other band. The mode of the link must
+// change, too. If the link kept its mode and were wider than the BSS, the radio would be tuned between two channels,
+// and no station would receive the BSS.
 TEST(LinkChannel, LinkSwitchesToTheOtherBandWithItsBss)
 {
     RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 36, "HT_BW=1\nHT_BSSCoexistence=0\n");
@@ -114,8 +114,8 @@ TEST(LinkChannel, LinkSwitchesToTheOtherBandWithItsBss)
 }
 
 // The user configures the secondary channel on the other side of the primary channel, but the radio keeps its secondary
-// channel because of another BSS. When the link joined again, all beacons once announced the configured secondary
-// channel, which the radio didn't use.
+// channel because of another BSS. When the link joins again, the beacons must still announce the radio's secondary
+// channel.
 TEST(LinkChannel, LinkKeepsTheSecondaryChannelOfItsRadio)
 {
     RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 6,
@@ -162,10 +162,9 @@ TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
     }
 }
 
-// The root access point switches to channel 165 or 140, and the link's band must follow and stay there. Channel 165 has
-// room for 20 MHz only, but the BSS is configured for 80 MHz. Channel 140 needs a CAC. With "DfsZeroWait", a band
-// usually uses another channel during a CAC, but here the link would lose its root access point. The band also
-// keeps this channel while the root access point restarts.
+// The root access point switches to another channel. The link's band must follow, and keep this channel while the root
+// access point restarts. Channel 165 has room for only 20 of the configured 80 MHz. Channel 140 needs a CAC. Despite
+// "DfsZeroWait", the band must not use another channel meanwhile: the link would lose its root access point.
 TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
 {
     for (const u8 to : {u8{165}, u8{140}}) {
@@ -226,7 +225,7 @@ TEST(LinkCsa, LinkFollowsOnlyAnAccessPointWithThePassphrase)
             testbed.wait(10);
         ASSERT_TRUE(testbed.link.bValid);
         testbed.wait(500);
-        testbed.root.quirks.silent_from = 0xFF; // message 3 follows half a second later
+        testbed.root.quirks.silent_from = 0xFF; // message 3 is sent with the next attempt, half a second from now
         testbed.root.scheduleChannelSwitch(44, 10);
         testbed.wait(200);
         EXPECT_EQ(36, testbed.link.wdev.channel) << passphrase;

@@ -150,7 +150,7 @@ TEST(LinkScan, ContinuesDuringCommandsForTheOtherRadio)
     }
 }
 
-// The partial scan of a link that was down once never began and never ended. No other link could scan.
+// If a link that is down could request a scan, this scan would never end, and no other link could scan.
 TEST(LinkScan, IsRefusedWhileTheLinkInterfaceIsDown)
 {
     Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
@@ -187,7 +187,7 @@ TEST(LinkScan, IsRefusedWhileTheRadioIsOff)
 }
 
 // After a power cut, the router and its root access point start together, and the root access point takes longer. The
-// link must scan again soon. Once, "never scanned" counted as "scanned just now".
+// link must scan again soon: "never scanned" must not count as "scanned just now".
 TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
 {
     RootApTestbed testbed({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
@@ -275,8 +275,8 @@ TEST(LinkScan, TriesTheNextRootApIfTheStrongestCannotBeJoined)
     }
 }
 
-// If the root access point used a narrower channel, the band once restarted again and again. On a channel with radar
-// detection, each restart costs a CAC.
+// The root access point uses a narrower channel than our BSS. The band must not restart again and again because of this
+// difference: on a channel with radar detection, each restart costs a CAC.
 TEST(LinkScan, NarrowerRootApIsJoinedAfterOneCac)
 {
     const air::Network networks[] = {{.ssid = "next door", .bandwidth = 1},
@@ -376,9 +376,9 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
     }));
 }
 
-// Two root access points have the wanted SSID. The stronger access point has another key. The handshake with the access
-// point that has the right key has also failed once. The link tries the access point that failed last only after the
-// others. An access point that the link had joined and then lost does not count as failed.
+// Two root access points have the wanted SSID. "louder" has the stronger signal, but another key. "root" has the right
+// key, but the first handshake with it fails, too. After each failure, the link tries the other access point. So the
+// link soon returns to "root".
 TEST(LinkJoin, RootApThatFailedIsTriedLast)
 {
     RootApTestbed testbed(KNOWN);
@@ -399,6 +399,7 @@ TEST(LinkJoin, RootApThatFailedIsTriedLast)
         if (frame.kind() == AUTHENTICATION && frame.address(2) == own)
             tried.push_back(frame.address(1));
     };
+    // An access point that the link has joined and then lost does not count as failed. The link tries it first.
     testbed.root.deauth(testbed.up.address());
     testbed.wait(100);
     EXPECT_TRUE(testbed.waitUntilLinkUp(120'000));
@@ -439,8 +440,8 @@ TEST(LinkSecurity, StationWithASimilarAddressDoesNotEndTheLink)
     EXPECT_TRUE(root.client(own)) << "it returns";
 }
 
-// The user has set no passphrase, or a passphrase that is too short. The link once used a key of zeros, and sent its
-// traffic to any access point with this key.
+// The user has set no passphrase, or a passphrase that is too short. The link must not use a key of zeros instead: it
+// would send its traffic to any access point with this key.
 TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
 {
     for (const char *key : {"", "ApCliWPAPSK=short\n"}) {
@@ -456,8 +457,8 @@ TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
     }
 }
 
-// A forged response accepts "open system", although the link asked for a shared key. It contains no challenge text, so
-// the link must not answer it with one. The answer once contained 128 bytes of the kernel's stack.
+// The link requests shared-key authentication. A forged response accepts "open system" instead, and contains no
+// challenge text. The link must not send a challenge response, which would contain 128 bytes of the kernel's stack.
 TEST(LinkSecurity, ResponseWithoutChallengeGetsNoChallengeResponse)
 {
     RootApTestbed testbed({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}, .wep_shared = true}, 6);
@@ -545,8 +546,8 @@ TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
     EXPECT_FALSE(testbed.waitUntilLinkUp(0)) << "a real one";
 }
 
-// While a link was down, two forged frames once made its root access point a station of our own BSS. The BSS then
-// received the handshake messages of the link.
+// While the link is down, an attacker sends two forged frames with the root access point's address, and so registers
+// this address as a station of our BSS. The link must still receive the handshake messages from this address.
 TEST(LinkSecurity, StationUnderTheRootApsAddressDoesNotPreventJoining)
 {
     RootApTestbed testbed(KNOWN);

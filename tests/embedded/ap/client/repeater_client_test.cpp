@@ -143,8 +143,8 @@ TEST(RepeaterClient, ClientsAuthenticateWithDifferentAlgorithmsAtOnce)
     testbed.air.cancelActions(&testbed);
 }
 
-// A virtual machine sends a DHCP request with its own client address, in a frame from the host's MAC address. The DHCP
-// server once offered the virtual machine the IP address of the host.
+// A virtual machine sends a DHCP request in a frame with its host's MAC address. The request itself contains the
+// virtual machine's MAC address, and must keep it. Otherwise the DHCP server would offer the IP address of the host.
 TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
 {
     RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
@@ -179,8 +179,9 @@ TEST(RepeaterClient, HostAboveTheClientLimitUsesTheLink)
     EXPECT_EQ(33u, repeater_testbed.root.clients.size());
 }
 
-// The addresses differ only in bytes that a client's address replaces, so all clients would have the same address. The
-// first host gets a client. All others use the link, however many they are.
+// A repeater client takes only the last three bytes of its address from its host. These bytes are the same for all 40
+// hosts, so only the first host gets a client, and the others must use the link. The driver lists hosts without a
+// client in its ignore table, which has room for only 32 addresses.
 TEST(RepeaterClient, HostsWithCollidingAddressesUseTheLink)
 {
     RepeaterTestbed repeater_testbed("MACRepeaterEn=1\n");
@@ -192,9 +193,9 @@ TEST(RepeaterClient, HostsWithCollidingAddressesUseTheLink)
     EXPECT_EQ(2u, repeater_testbed.root.clients.size());
 }
 
-// In mode 1, a client uses the host's own address. If the bridge floods a frame for this host to the link, the root
-// access point sends it back to the client. Some access points also send each station a unicast copy of a broadcast. No
-// host may receive such a frame.
+// A frame from our hosts must not come back over the link. With MACRepeaterOuiMode=1, a repeater client has its host's
+// own address. If the bridge floods a frame for this host to the link, the root access point sends it back to the
+// client. Some access points also send each station a unicast copy of a broadcast.
 TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
 {
     for (const char *mode : {"0", "1"}) {
@@ -322,8 +323,8 @@ TEST(RepeaterClient, AssociatedStationHasAClientUntilItDisassociates)
     EXPECT_EQ(1u, repeater_testbed.root.clients.size());
 }
 
-// The root access point may sound only one repeater client of the card, in place of the client's host. The first
-// association request of each client is lost, and the client repeats the request.
+// Only one repeater client of the card may announce that it is a beamformee. The first association request of each
+// client is lost, and the repeated request must announce the same.
 TEST(RepeaterClient, OnlyOneClientAnnouncesBeamforming)
 {
     constexpr u8 ht_capabilities = 45, beamforming_at = 21, receives_ndps = 1 << 3;
@@ -368,9 +369,9 @@ TEST(RepeaterClient, LinkKeepsItsTxopWhenAStationLeaves)
     EXPECT_EQ((std::array<std::size_t, 3>{1, 96, 3}), clients_txop_aifsn());
 }
 
-// A bridge sends broadcasts, and unicasts to unknown receivers, over both links. A host has a repeater client on one
-// link. On the other link, the link itself sends for the host. Hosts behind one root access point are hosts behind the
-// repeater to the other root access point.
+// A bridge connects two links to separate networks, and sends a host's broadcast over both. On the first link, the host
+// has a repeater client. On the second link, the link itself sends for the host. The bridge also forwards broadcasts
+// from one network to the other. The host must receive replies from both networks.
 TEST(RepeaterClient, HostIsReachableOverBothLinks)
 {
     for (const char *mode : {"0", "1", "2"}) {
@@ -507,8 +508,9 @@ TEST(RepeaterClient, LinkReconnectsAfterACommandDuringBandRestart)
     }
 }
 
-// The client's association request is queued behind the request that ends the client. The driver once still handled the
-// association request. It then took the root access point's next responses to the link for responses to this client.
+// In the driver's queue, a client's association request follows the request that ends this client. The driver must
+// ignore the association request. Otherwise it would take the root access point's next responses to the link for
+// responses to the client.
 TEST(RepeaterClient, LinkReconnectsAfterClientIsRemovedWhileAssociating)
 {
     RepeaterTestbed testbed("MACRepeaterEn=1\n");
@@ -527,7 +529,8 @@ TEST(RepeaterClient, LinkReconnectsAfterClientIsRemovedWhileAssociating)
     EXPECT_TRUE(testbed.waitUntilLinkUp());
 }
 
-// The link's port opens before all commands for the link have reached the chip.
+// When the link joins again, its port opens while the driver is still sending commands for the link to the chip. Frames
+// that arrive between these commands must reach the host.
 TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
 {
     RepeaterTestbed repeater_testbed("", {.ssid = "next door"});
@@ -589,8 +592,8 @@ TEST(LinkAddressTranslation, PppoeReplyGoesToTheLastRequester)
     }
 }
 
-// Only a BSS has a setting that keeps VLAN tags. A link once removed the tag from fragmented frames, and from no
-// others.
+// For a BSS, "VLANTag" decides whether fragmented frames keep their VLAN tag. A link has no such setting. Its frames
+// must always keep the tag.
 TEST(LinkAddressTranslation, FragmentedFramesKeepTheirVlanTag)
 {
     RootApTestbed testbed({.ssid = "next door"});

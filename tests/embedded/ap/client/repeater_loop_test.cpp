@@ -15,11 +15,12 @@ void openInterfaces(RepeaterNetwork &network, const char *device)
 
 } // namespace
 
-// The router is off, and two repeaters receive each other's beacons. They once joined each other, and broadcasts
-// circled between them forever. The MAC address of the second repeater is already locally administered, so it differs
-// from the address of the repeater's link in more bits.
+// The router is off, and two repeaters receive each other's beacons. They must not join each other, because broadcasts
+// would then circle between them forever.
 TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
 {
+    // BSSIDs of the repeaters. The driver must notice that an access point and a station are the same repeater,
+    // although their MAC addresses differ: in three bits, or in two if the BSSID is locally administered (02:...).
     const std::string names[] = {"00:51:4c:00:00:31", "02:51:4c:00:00:32"};
     const struct {
         u64 later_ms;
@@ -30,8 +31,8 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
         std::vector<std::string> profiles;
         for (u32 i = 0; i < 2; i++) {
             profiles.push_back("MacAddress=" + names[i] + "\n");
-            // Without a BSSID, each link searches for a second. With a delay of 1 s, both links choose an access point
-            // before one of them has joined.
+            // Without "ApCliBssid", a link chooses an access point up to 1 s before it joins. So with a later_ms of
+            // 1000, the repeaters join each other, and must separate again.
             if (locked != 2)
                 profiles[i] += "ApCliBssid=" + names[1 - i] + "\n";
             if (i != locked)
@@ -51,7 +52,7 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
     }
 }
 
-// The router has an SSID for each band. The repeaters once joined each other: one on 2.4 GHz, the other on 5 GHz.
+// The router has an SSID for each band. Two repeaters must not join each other, one on 2.4 GHz and one on 5 GHz.
 TEST(RepeaterLoop, TwoRepeatersWithTwoBandsDoNotJoinEachOther)
 {
     const std::string bands = "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID=home;home 5G\n"
@@ -75,9 +76,10 @@ TEST(RepeaterLoop, TwoRepeatersWithTwoBandsDoNotJoinEachOther)
         ASSERT_FALSE(has_joined(0) && has_joined(1)) << s;
 }
 
-// The card repeats a home network and a guest network, and has a network of its own whose SSID is as long as that of
-// the home network. A device in the guest network or in this network has chosen an address that resembles the router's.
-// The link once took this device for the router's own card, and stayed disconnected from the router.
+// Our client links have the configured SSIDs "home" and "home guests". A guest joins our BSS "home guests" or "cafe",
+// with a MAC address that resembles the router's. The driver must not conclude that the router is a repeater that has
+// joined this BSS: our link would then never join the router. The SSID "cafe" is as long as "home", so the driver must
+// compare more than the length.
 TEST(RepeaterLoop, GuestWithSimilarAddressKeepsNoLinkFromTheRouter)
 {
     const air::Address address{2, 0xEE, 0, 0, 0, 9}, similar{6, 0xEE, 0, 0, 0, 9};

@@ -26,7 +26,7 @@ class AirRelay final : public air::Listener {
     air::Bytes forwardFramesAndReadMessage();
 
     bool isTunedTo(u8) const override { return true; }
-    // true: the other process has sent from this address within the last second
+    // True: the process at the other end of the socket has sent from this address within the last second.
     bool hasAddress(const air::Address &) const override;
     void receiveFrame(const air::Frame &frame) override { received_frames.push_back(frame); }
     bool isWatched() const override { return false; }

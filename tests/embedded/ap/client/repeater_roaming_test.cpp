@@ -85,9 +85,9 @@ TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
     }
 }
 
-// The phone was associated with the root access point, under the same address as its former repeater client. In mode 1,
-// this is the phone's own address. In mode 0, another repeater of this make has given the phone the same client
-// address. When the phone returns, the keys of its former client are no longer valid.
+// A phone roams from our BSS to the root access point, and returns. Meanwhile, a station of the root access point has
+// used the address of the phone's repeater client: the phone itself (MACRepeaterOuiMode=1), or the phone's client at
+// another repeater (0). Our repeater client must join again, because its old keys are no longer valid.
 TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
 {
     for (const char *mode : {"0", "1"}) {
@@ -106,9 +106,9 @@ TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
     }
 }
 
-// The phone roams to another repeater of this make, which is connected to our BSS. Its client there has the same
-// address as its client here. The phone once had no connection for eight minutes, until its old station entry was
-// removed.
+// A phone roams from our BSS to a second repeater of this make, which is itself connected to our BSS. The second
+// repeater's client for the phone has the same address as our client for the phone. The phone must soon be reachable,
+// and not only when its old station entry is removed after eight minutes.
 TEST(RepeaterRoaming, StationBehindADownstreamRepeaterIsReachable)
 {
     ConnectedRepeaterTestbed testbed;
@@ -160,8 +160,8 @@ TEST(RepeaterRoaming, ForgedBroadcastDoesNotSendStationsFramesToTheBridge)
     EXPECT_EQ(Texts{}, stack.receivedMessages());
 }
 
-// A station that disassociates also loses its repeater client. A station that was disconnected by a command once kept
-// its client forever.
+// The repeater client of a station ends when the station disassociates. It must also end when a command disconnects the
+// station.
 TEST(RepeaterClient, DisconnectedStationLosesItsClient)
 {
     ConnectedRepeaterTestbed testbed;
@@ -185,7 +185,7 @@ TEST(RepeaterClient, ClientsReconnectSoonAfterTheLinkIsDeauthenticated)
     EXPECT_GT(7u, testbed.secondsUntilReply(testbed.hosts[0]));
 }
 
-// With automatic channel selection, both BSSs once used the second link. No station on 2.4 GHz had a repeater client.
+// Stations on 2.4 GHz get their repeater clients over the 2.4 GHz link, also with automatic channel selection.
 TEST(RepeaterClient, EachBssUsesTheLinkOfItsBand)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=a\nSSID2=b\nApCliWirelessMode=9;14\n"
@@ -216,7 +216,7 @@ TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
     EXPECT_FALSE(testbed.kernel.logged("REPEATER CLI LINK DOWN")) << "the access point said that all is well";
 }
 
-// Two forged frames with the address of a wired host once disconnected the host for a second.
+// An attacker sends two forged frames with the address of a wired host. They must not disconnect the host.
 TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
 {
     ConnectedRepeaterTestbed testbed;
@@ -257,8 +257,8 @@ TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
     EXPECT_LT(25u, answers);
 }
 
-// A host sends one packet with another host's IP address. Once, all frames for the other host then went to the sender
-// of this packet.
+// A host sends one packet with another host's IP address. Frames for the other host must not go to the sender of this
+// packet.
 TEST(RepeaterClient, SpoofedIpAddressDivertsNoFrames)
 {
     ConnectedRepeaterTestbed testbed;

@@ -135,10 +135,10 @@ TEST(LinkBand, TwoLinksNeverJoinTheSameRootAp)
     EXPECT_TRUE(waitUntilJoined(testbed, first == "apcli0" ? "apcli1" : "apcli0", near));
 }
 
-// Two client links may lead to the same network, and a bridge connects them. Broadcasts once looped forever, and the
-// router of that network learned that its own address was behind our links. A station of that router lost its
-// connection, because a repeater client used the station's address. The same happened with the client links of two
-// cards.
+// A bridge connects two client links, of one card or of two, that lead to the same network. A broadcast that comes over
+// one link must not return over the other link, or it would loop forever. The neighbour, a host behind the root access
+// points, must not get a repeater client: the client could use the neighbour's address, and the neighbour would lose
+// its connection.
 TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
 {
     const Address host{2, 0x0A, 0, 0, 0, 1}, neighbour{2, 0x0B, 0, 0, 0, 1};
@@ -202,8 +202,8 @@ TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
     }
 }
 
-// Some routers send each station a unicast copy of a broadcast. Once, such a copy came over one link, left over the
-// other link, and returned, forever: the driver did not recognize it as a broadcast.
+// Some routers send each station a unicast copy of a broadcast. The driver must recognize the copy as a broadcast.
+// Otherwise the copy would come over one link, return over the other link, and loop forever.
 TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n"}) {
@@ -250,13 +250,13 @@ TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
 }
 
 // A repeater of another maker has the router's SSID, and the link of one band joins it. This repeater puts its own
-// address into the frames that it forwards. A phone sent an ARP request to find out whether its new IP address was
-// free. The request returned with another sender, so the phone did not take the address.
+// address into the frames that it forwards. A phone sends an ARP request to find out whether its new IP address is
+// free. If the request returned with another sender, the phone would not take the address.
 TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
 {
     const Endpoint phone{.address = {2, 0x0A, 0, 0, 0, 1}}, wanted{.ip = {192, 168, 7, 44}};
     for (const char *more : {"", "MACRepeaterEn=1\n"})
-        for (const bool is_router_near : {true, false}) { // false: both access points are such repeaters
+        for (const bool is_router_near : {true, false}) { // false: both links have joined foreign repeaters
             SCOPED_TRACE(more + std::to_string(is_router_near));
             Testbed testbed(kTwoRadios + more);
             RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}),
@@ -297,10 +297,9 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
         }
 }
 
-// Two links lead to two separate networks, and a bridge connects them. A device that is not associated sends an
-// unencrypted broadcast with the address of one root access point as transmitter and that of the other link as source.
-// The driver once took this frame for a broadcast of our own that had returned over the other link. Then it forwarded
-// no more broadcasts for one of the networks.
+// A bridge connects two links to separate networks. An attacker forges an unencrypted broadcast from the first link's
+// root access point, with the second link's address as source. The driver must not conclude that both links lead to one
+// network, because it would then forward no more broadcasts for one of the networks.
 TEST(LinkLoop, ForgedBroadcastBlocksNoBroadcasts)
 {
     Testbed testbed(kTwoRadios + "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\n"
@@ -324,10 +323,10 @@ TEST(LinkLoop, ForgedBroadcastBlocksNoBroadcasts)
     }
 }
 
-// Two links lead to two separate networks, and a bridge connects them. A phone of ours roams to one of these networks
-// and repeats its request there. The driver once took this request for our own broadcast, returned over the other link.
-// For minutes, no broadcast reached one of the networks. The same happened when a host there and a host of ours sent
-// the same IGMP report in the same second, both without an IP address.
+// A bridge connects two links to separate networks, and sends our broadcasts to both. Soon afterwards, the same
+// broadcast comes from one network: a phone of ours has roamed there and repeats its ARP request, or a host there sends
+// the same IGMP report. The driver must not take this broadcast for our own, returned over the other link. Otherwise,
+// no broadcast would reach one of the networks for minutes.
 TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
 {
     Testbed testbed(kTwoRadios);
@@ -362,9 +361,9 @@ TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
         }
 }
 
-// A host behind the router sends a broadcast just before the driver detects that both links lead to one network. The
-// bridge then forwards this broadcast to the other link. Once, this host got a repeater client with its own address,
-// and the router looked for the host behind our link for minutes.
+// A host behind the router (the neighbour) sends a broadcast. The driver has not detected yet that both links lead to
+// this router, so the bridge forwards the broadcast from one link to the other. The neighbour must not get a repeater
+// client: with the neighbour's MAC address, the client would receive the frames that the router sends to the neighbour.
 TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
 {
     BridgedLinks testbed("MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
@@ -390,8 +389,8 @@ TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
     EXPECT_TRUE(down.client(neighbour)) << "the neighbour has moved to our side";
 }
 
-// Without a bridge, each link has its own IP address or its own hosts, so both links need the broadcasts. The second
-// link once got no IP address: it received no broadcasts, since the first link had received them.
+// Without a bridge, each link has its own IP address or its own hosts, so both links need the broadcasts, even if both
+// lead to the same network. Otherwise the second link would get no IP address.
 TEST(LinkLoop, LinksWithoutABridgeBothReceiveBroadcasts)
 {
     Testbed testbed(kTwoRadios);
@@ -418,9 +417,9 @@ TEST(LinkLoop, LinksWithoutABridgeBothReceiveBroadcasts)
     }
 }
 
-// Two links lead to the router, and a third link leads to a separate network with cameras. Once, only one of all three
-// links carried broadcasts. No host found the cameras, and the cameras got no IP address from the router. The third
-// link may have been connected to the router before.
+// Two links lead to the router. The third link leaves the router for a separate network with cameras, and must then
+// forward the broadcasts of this network. Otherwise no host would find the cameras, and the cameras would get no IP
+// address from the router.
 TEST(LinkLoop, ThirdLinkForwardsBroadcastsOfItsOwnNetwork)
 {
     Testbed testbed(kOneRadio, {.cards = 3});
@@ -460,8 +459,9 @@ TEST(LinkLoop, ThirdLinkForwardsBroadcastsOfItsOwnNetwork)
     }
 }
 
-// A router with two radios knows each station at one radio only, where the station has joined last. A host once had a
-// repeater client on each of two cards, both with the same address. The two clients disconnected each other forever.
+// Our two cards have joined the two radios of one router. The router knows a station only at the radio that the station
+// has joined last. So only one card may have a repeater client for a host: two clients with the same MAC address would
+// disconnect each other forever.
 TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
 {
     Testbed testbed(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
@@ -495,11 +495,9 @@ TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
     EXPECT_GE(2u, sent_away);
 }
 
-// The link on the phone's band carries no broadcasts, but the bridge may have learned that the server is behind this
-// link. The phone's repeater client must use the other link. Otherwise the router would receive the phone's broadcasts
-// from the link's address. After a slow response of the firmware, the client once used the wrong link, and stayed
-// there. After an outage of the router's radio, the client ended a second time when the link returned, and the phone
-// was unreachable for up to 28 s.
+// The bridge sends the phone's unicasts over "apcli1", but only "apcli0" forwards broadcasts. The phone's repeater
+// client must use "apcli0", also if the firmware responds slowly. Otherwise the router would receive the phone's
+// broadcasts from the link's address.
 TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
 {
     for (const u64 late_us : {0, 1000}) {
@@ -535,10 +533,11 @@ TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
             return Address{link[0], link[1], link[2], host[3], host[4], host[5]};
         };
         EXPECT_EQ((Senders{{&down, clientOver("apcli0")}}), speak()) << late_us;
-        down.silent = true;
+        down.silent = true; // "apcli1" now forwards the broadcasts
         down.removeAllClients();
         testbed.wait(10'000);
         EXPECT_EQ((Senders{{&up, clientOver("apcli1")}}), speak()) << late_us;
+        // The client must stay on "apcli1". A second change would make the phone unreachable for up to 28 s.
         down.silent = false;
         ASSERT_TRUE(testbed.waitUntilLinksJoined());
         EXPECT_EQ((Senders{{&up, clientOver("apcli1")}}), speak()) << "the first link is back";
@@ -581,8 +580,8 @@ TEST(LinkScan, LinkJoinsOnTheChannelNamedInTheBeacon)
     EXPECT_EQ(7, testbed.link.wdev.channel);
 }
 
-// While other queues are busy, the client links and the main BSS send no TXOP bursts from the best-effort queue. A link
-// that was disabled when the other queues became idle once stayed without bursts.
+// While other queues are busy, the client links and the main BSS send no TXOP bursts from the best-effort queue. The
+// link is disabled when the other queues become idle. After it has joined again, it must send bursts.
 TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
 {
     RootApTestbed testbed({.ssid = "next door"});
@@ -626,7 +625,7 @@ TEST(LinkTxop, BusyRepeaterClientsEnableBurstsOfTheirLink)
     EXPECT_FALSE(links[1].wdev.asked.TxBurstPrios & by_link);
 }
 
-// A microwave oven disturbs 2.4 GHz. "iwconfig" once showed a worse quality for the link on 5 GHz, too.
+// A microwave oven disturbs 2.4 GHz. The quality that "iwconfig" shows for the link on 5 GHz must not change.
 TEST(LinkBand, WirelessStatisticsIgnoreErrorsOfTheOtherBand)
 {
     Testbed testbed(kTwoRadios);
@@ -646,8 +645,8 @@ TEST(LinkBand, WirelessStatisticsIgnoreErrorsOfTheOtherBand)
     EXPECT_EQ(before, quality_and_dbm());
 }
 
-// The driver doesn't tune a radio that is already in use. The firmware once received centre channel 0 for a link with
-// 80 MHz.
+// A BSS already uses the 5 GHz radio when the link opens, so the driver doesn't tune the radio again. The firmware must
+// still get the centre channel of the link's 80 MHz.
 TEST(LinkBand, FirmwareGetsTheCentreChannelOfTheLink)
 {
     Testbed testbed(kTwoRadios + "HT_BW=1\nVHT_BW=1\n");
@@ -658,7 +657,8 @@ TEST(LinkBand, FirmwareGetsTheCentreChannelOfTheLink)
     EXPECT_EQ(42, testbed.qchip.firmware->asked.bsses[bss].centre);
 }
 
-// The 5 GHz link gets the own-MAC index that the closed 2.4 GHz link had, but must not get its channel.
+// The 5 GHz link opens after the 2.4 GHz link has closed. The firmware must get the channel of the 5 GHz link, and not
+// that of the closed link.
 TEST(LinkBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
 {
     Testbed testbed(kTwoRadios);

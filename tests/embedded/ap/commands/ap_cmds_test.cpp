@@ -150,7 +150,8 @@ TEST_F(ApCommands, NewSecurityAppliesAfterRestart)
     EXPECT_TRUE(station("late").join("ci"));
 }
 
-// The driver begins to renew the group key after the second of the two commands, in either order.
+// The commands "RekeyMethod" and "RekeyInterval", in either order, make the driver renew the group key after ten
+// seconds. The BSS doesn't have to restart.
 TEST_F(ApCommands, RekeyMethodAndIntervalRenewTheGroupKeyOfARunningNetwork)
 {
     const struct {

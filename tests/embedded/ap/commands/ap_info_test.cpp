@@ -92,8 +92,8 @@ TEST_F(ApIoctl, ScanStatusIsOneUntilScanEnds)
     EXPECT_EQ(Bytes{0}, answer);
 }
 
-// The query returns the PIN of the device that is to join by WPS, not the interface's own PIN. The network device of a
-// BSS also returns the PIN that was set for the client link with the same index.
+// Both queries return the PIN of the device that is to join by WPS, not the interface's own PIN. Query 0x752 is for a
+// BSS. Query 0x74A is for a client link, and can also be sent to the BSS with the same index.
 TEST_F(ApIoctl, WpsPinIsReportedPerInterface)
 {
     const struct {

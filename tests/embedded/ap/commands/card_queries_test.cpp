@@ -77,8 +77,8 @@ TEST(CardQueries, StatisticsShowErrorRates)
     ASSERT_EQ(0, QL_ATEStop(card.pAd));
 }
 
-// Reading the MAC counters also resets them. The FCS errors of the second band must not get lost for the statistics of
-// receive vectors.
+// Reading a MAC counter resets it. While the statistics of RX vectors are off, the driver must not read the FCS errors
+// of the second band: the statistics would lack these errors when they are switched on.
 TEST(CardQueries, ReadingMacCountersKeepsFcsErrorsOfSecondBand)
 {
     OneCard card;

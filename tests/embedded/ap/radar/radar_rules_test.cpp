@@ -57,8 +57,8 @@ TEST(Radar, BandLeavesChannelInTenSecondsAtLongBeaconPeriod)
     EXPECT_NE(52, testbed.channel());
 }
 
-// The last beacon has announced a channel switch, and the BSSs stop for it. Radar is detected at this moment. The
-// non-occupancy period once started for the new channel, or for no channel if only the upper half of 160 MHz had radar.
+// Radar is detected in the middle of a channel switch, when the BSSs stop after the last beacon on the old channel. The
+// non-occupancy period must start for the old channel, also if only the upper half of its 160 MHz had radar.
 TEST(Radar, DetectionDuringSwitchStartsNonOccupancyOfOldChannel)
 {
     for (const char *where : {"VHT_BW=1\nChannel=52\n", "VHT_BW=2\nChannel=36\n"}) {
@@ -112,7 +112,7 @@ TEST(Radar, BssBesideNonOccupancyChannelStaysNarrow)
     testbed.waitSeconds(75);
     testbed.expectSetSucceeds("Channel=52");
     testbed.waitSeconds(75);
-    ASSERT_EQ(0, testbed.open("vn1")); // 80 MHz would reach channel 60
+    ASSERT_EQ(0, testbed.open("vn1")); // its 80 MHz would include channel 60, which radar has closed
     testbed.waitSeconds(75);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1"));
@@ -128,8 +128,8 @@ TEST(Radar, BssBesideNonOccupancyChannelStaysNarrow)
     EXPECT_FALSE(testbed.beaconsAfterOneSecond());
 }
 
-// A station on 2.4 GHz had requested 20 MHz. When its request expired, the BSSs of both bands once announced 40 MHz
-// again. On 5 GHz, stations would then have sent on a channel in its non-occupancy period.
+// A station on 2.4 GHz requests 20 MHz. When its request expires, only the BSS on 2.4 GHz may announce 40 MHz again. If
+// the BSSs on 5 GHz did so, too, their stations would send on a channel in its non-occupancy period.
 TEST(Radar, CoexistenceOnOtherBandDoesNotEndNonOccupancy)
 {
     RadarTestbed testbed(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;60;60\nSSID1=a\nSSID2=b\n"
@@ -141,7 +141,7 @@ TEST(Radar, CoexistenceOnOtherBandDoesNotEndNonOccupancy)
     testbed.waitSeconds(75);
     ASSERT_EQ(0, testbed.set("vn1", "Channel=64"));
     testbed.waitSeconds(75);
-    ASSERT_EQ(0, testbed.open("vn2")); // 40 MHz would reach channel 60
+    ASSERT_EQ(0, testbed.open("vn2")); // uses 20 MHz: 40 MHz would include channel 60, which radar has closed
     testbed.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
     Station &sta = testbed.station("guest");
     ASSERT_TRUE(sta.join("a"));
@@ -151,9 +151,9 @@ TEST(Radar, CoexistenceOnOtherBandDoesNotEndNonOccupancy)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// No 160 MHz channel is left, so the band must use a narrower channel, which needs no CAC. The band once stayed silent
-// for half an hour. If a factory test or another BSS restarted the band in the second before it returned, the band
-// became silent after the next command.
+// After radar, no 160 MHz channel is left. The band must switch to a narrower channel that needs no CAC, and not stay
+// silent for half an hour. This also holds if a factory test or another BSS restarts the band during the switch. Later,
+// the command SSID=... restarts the band once more, and must not silence it either.
 TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
 {
     const struct {
@@ -187,8 +187,8 @@ TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
     }
 }
 
-// There was radar on the 160 MHz channel of the BSS. The band once returned to the first channel of the region. It was
-// then silent for half an hour, or used only 20 MHz.
+// After radar, a BSS that is configured for 160 MHz must switch to another channel with 80 MHz. If it returned to the
+// first channel of the region, it would be silent for half an hour, or use only 20 MHz.
 TEST(Radar, NetworkOf160MHzSwitchesToAvailable80MHzChannel)
 {
     for (const char *region : {"0", "3"}) { // the first channel of the region is 36, or 52
@@ -205,8 +205,8 @@ TEST(Radar, NetworkOf160MHzSwitchesToAvailable80MHzChannel)
     }
 }
 
-// Only a BSS that is now closed has used the second segment. After radar there, the non-occupancy period once started
-// for the channel of the other BSS, and the band was silent for half an hour.
+// Only a BSS that is now closed has used the second segment. After radar there, the non-occupancy period must start for
+// this segment, and not for the channel of the open BSS. Otherwise the band would be silent for half an hour.
 TEST(Radar, DetectionInSecondSegmentKeepsFirstSegmentAvailable)
 {
     DfsTestbed testbed(kWide + "VHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
@@ -219,9 +219,9 @@ TEST(Radar, DetectionInSecondSegmentKeepsFirstSegmentAvailable)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The configured second segment is the same as the first, so the radio uses only one. A client link that opened once
-// counted both. The non-occupancy period then started for the wrong channel, and the band stayed, silent, on the
-// channel with radar.
+// The configured second segment is the same as the first, so the radio uses only one. When a client link opens, the
+// driver must not assume two segments. Otherwise, after radar, it would start the non-occupancy period for the wrong
+// channel, and the band would stay, silent, on the channel with radar.
 TEST(Radar, NonOccupancyCoversBandwidthOfRadioNotOfClientLink)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=112\nApCliEnable=1\nApCliSsid=up\n");
@@ -233,8 +233,7 @@ TEST(Radar, NonOccupancyCoversBandwidthOfRadioNotOfClientLink)
     EXPECT_NE(0, testbed.set("vn0", "Channel=112"));
 }
 
-// There is radar in one segment of 80+80 MHz, and soon afterwards in the other segment. The band once left only one of
-// the two segments.
+// There is radar in one segment of 80+80 MHz, and soon afterwards in the other segment. The band must leave both.
 TEST(Radar, BandLeavesBothSegmentsAfterDetectionInEach)
 {
     for (const u64 ms : {0, 500, 1000})
@@ -266,7 +265,8 @@ TEST(Radar, BandLeavesSecondSegmentAfterRadarDuringBandStart)
     EXPECT_NE(106, testbed.qchip.state.bands[0].central_channel2);
 }
 
-// No 160 MHz channel was left, so the band was to switch to a narrower channel. The new region lacks this channel.
+// After radar, no 160 MHz channel is left, so the band is about to switch to a narrower channel. Then the user selects
+// a region that lacks this channel.
 TEST(Radar, RegionChangeDuringSwitchFindsNewChannel)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nChannel=52\n");
@@ -293,8 +293,8 @@ TEST(Radar, NonOccupancyPeriodSurvivesReopening)
     testbed.waitSeconds(75);
 }
 
-// The channel with radar is the first channel of the region. A band that returned from 2.4 GHz once used this channel,
-// and was silent for half an hour.
+// Radar has closed channel 52, the first channel of the region. A band that returns from 2.4 GHz must use another
+// channel: on channel 52, it would be silent for half an hour.
 TEST(Radar, ReturnTo5GHzAvoidsNonOccupancyChannel)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
@@ -308,8 +308,8 @@ TEST(Radar, ReturnTo5GHzAvoidsNonOccupancyChannel)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// A client link sends no beacons that could announce the switch to a new channel. Before the switch, the user selects
-// another channel. The link once scanned there without a CAC.
+// Only a client link is open when radar is detected, so no beacon can announce a channel switch. Then the user selects
+// channel 100. The link must not scan there without a CAC.
 TEST(Radar, ClientLinkWithoutBssRunsCacOnNewChannel)
 {
     DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
@@ -338,8 +338,8 @@ TEST(Cac, CoversWholeChannelAfterWideBssReopens)
     testbed.waitSeconds(75);
 }
 
-// The link stayed on a channel that the new region lacks. This channel once counted as a channel without radar
-// detection.
+// The link stays on channel 100, although the user selects a region that lacks this channel. After the radio was
+// switched off and on, the link must still not send there without radar detection.
 TEST(Radar, ClientLinkWithoutBssRunsCacInNewRegion)
 {
     DfsTestbed testbed(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
@@ -351,8 +351,8 @@ TEST(Radar, ClientLinkWithoutBssRunsCacInNewRegion)
     testbed.waitSeconds(15);
 }
 
-// The wireless mode of a closed BSS changes. Once, the driver then no longer knew the channel of the link, and ignored
-// radar there.
+// The wireless mode of a closed BSS changes. The driver must still know the channel of the open link. Otherwise it
+// would ignore radar there.
 TEST(Radar, ClientLinkLeavesChannelAfterClosedBssChangesWirelessMode)
 {
     DfsTestbed testbed(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
@@ -374,7 +374,7 @@ TEST(Radar, RepeaterFollowsChannelSwitchOfRootAp)
     testbed.waitSeconds(90);
     const APCLI_ENTRY &link = testbed.pAd->ApCfg.ApCliTab[0];
     ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
-    testbed.wrong.clear(); // the link received its root access point, which ended the CAC early
+    testbed.wrong.clear(); // a CAC may end early if the link receives beacons of its root access point
     testbed.radar();
     testbed.wait(50);
     root.scheduleChannelSwitch(149, 10);
@@ -383,9 +383,9 @@ TEST(Radar, RepeaterFollowsChannelSwitchOfRootAp)
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
 }
 
-// The root access point detected no radar, and stayed on its channel. The repeater once found the root access point
-// again only after a restart by the user. The same happened if the root access point started late, after a power cut.
-// If the repeater was restarted within the non-occupancy period, it needed a second restart afterwards.
+// Only the repeater has detected radar. When the non-occupancy period ends, the repeater must return by itself to
+// channel 52, where the root access point has stayed. This also holds if the root access point starts late, after a
+// power cut, and if the repeater restarts within the non-occupancy period.
 TEST(Radar, RepeaterReturnsToRootApAfterNonOccupancyPeriod)
 {
     for (const std::string what : {"", "it starts late", "all restarts"}) {
@@ -410,7 +410,7 @@ TEST(Radar, RepeaterReturnsToRootApAfterNonOccupancyPeriod)
         testbed.waitSeconds(100);                   // the channel to which the band has switched may still have its CAC
         EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() == 52);
         EXPECT_EQ(APCLI_LINK_CONNECTED, testbed.pAd->ApCfg.ApCliTab[0].CtrlState);
-        testbed.wrong.clear(); // the link received its root access point, which ended the CACs early
+        testbed.wrong.clear(); // a CAC may end early if the link receives beacons of its root access point
     }
 }
 
@@ -466,8 +466,8 @@ TEST(Cac, VanishedRootApDoesNotShortenCac)
     testbed.waitSeconds(10);
 }
 
-// A command for the width of the link restarts the radar detectors. If the radio was scanning another channel, the
-// detectors once stayed off, and radar was not detected.
+// A command for the width of the link restarts the radar detectors. While the radio scans other channels, they can't
+// start. They must start after the scan, or radar would not be detected.
 TEST(Cac, RadarIsDetectedAfterBandwidthCommandDuringScan)
 {
     DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
@@ -482,7 +482,7 @@ TEST(Cac, RadarIsDetectedAfterBandwidthCommandDuringScan)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
 }
 
-// The BSS with 160 MHz is closed, but the radio still covers 160 MHz. A command once stopped the radar detection.
+// The BSS with 160 MHz is closed, but the radio still covers 160 MHz. A command must not stop the radar detection.
 TEST(Cac, ContinuesWhileRadioCoversRadarChannel)
 {
     for (const char *channel : {"36", "48"}) { // lowest and highest channel of the 80 MHz that need no CAC
@@ -530,8 +530,8 @@ TEST(Cac, CoversWholeChannelAfterRegionChange)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The driver selects two quiet segments for 80+80 MHz, and both need a CAC. Until the band switches, the radio must not
-// be tuned to one of these segments beside its old channel.
+// The driver selects two quiet segments for 80+80 MHz, and both need a CAC. The radio must switch to both at once.
+// Until then, it must not combine its old channel 36 with one of the new segments.
 TEST(Cac, CoversBothSegments)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=155\nChannel=36\n");
@@ -545,8 +545,8 @@ TEST(Cac, CoversBothSegments)
     EXPECT_EQ((std::set<u8>{58, 106}), (std::set<u8>{radio.central_channel, radio.central_channel2}));
 }
 
-// A BSS gets a new VHT width while its wireless mode allows no VHT. The other BSS uses 80+80 MHz. The air watcher
-// reports beacons that announce a width which the radio doesn't have.
+// A BSS gets a width of 160 MHz while its wireless mode allows no VHT. When its mode allows VHT again, the BSS must
+// neither use nor announce this width without a CAC. The radio has 80+80 MHz because of the other BSS.
 TEST(Cac, BandwidthSetInOtherModeDoesNotSkipCac)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
@@ -557,7 +557,7 @@ TEST(Cac, BandwidthSetInOtherModeDoesNotSkipCac)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The end of a scan once switched the beacons on again, with the new width and without a CAC.
+// The channel becomes wider during a scan. The end of the scan must not switch the beacons on before the CAC has ended.
 TEST(Cac, WideningRadioDuringScanStillNeedsCac)
 {
     DfsTestbed testbed(kWide + "Channel=36\n");
@@ -630,8 +630,8 @@ TEST(RadarDetectors, StartAfterPulseMeasurementThatEndsDuringScan)
     EXPECT_NE(52, testbed.channel());
 }
 
-// When 2.4 GHz starts, it scans for neighbouring access points for three seconds. Meanwhile, a client link on 5 GHz
-// once sent probe requests, before the radar detectors were on.
+// When 2.4 GHz starts, it scans for neighbouring access points for three seconds. Meanwhile, the client link on 5 GHz
+// must not send probe requests before the radar detectors are on.
 TEST(RadarDetectors, BandSendsNothingBeforeDetectorsStart)
 {
     for (const std::vector<const char *> &commands : {std::vector{"Lp=1", "Lp=0"}, {"WirelessMode=9"}}) {
@@ -654,10 +654,8 @@ TEST(RadarDetectors, BandSendsNothingBeforeDetectorsStart)
     }
 }
 
-// The widest BSS has closed, but the radio still covers 160 MHz. The detectors restart when the transmit power changes,
-// and after times of high throughput. They must then cover the whole width. In the second case, a BSS opens and the
-// radio becomes 80 MHz wide. Channel 52 was in the upper half of the 160 MHz, which had a detector of its own. Now the
-// detector for 80 MHz must cover it.
+// The widest BSS closes, but the radio still covers 160 MHz. When the radar detectors restart, for example after a time
+// of high throughput, they must cover this whole width.
 TEST(RadarDetectors, CoverWholeRadioAfterWidestBssCloses)
 {
     for (const bool opens_again : {false, true}) {
@@ -667,17 +665,19 @@ TEST(RadarDetectors, CoverWholeRadioAfterWidestBssCloses)
         testbed.waitSeconds(75);
         testbed.close("vn1");
         if (opens_again)
+            // The radio becomes 80 MHz wide. The detector for these 80 MHz must now cover channel 52, which was in the
+            // upper half of the 160 MHz and had another detector.
             EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1") | testbed.open("vn1"));
         else
-            testbed.expectSetSucceeds("TxPower=50");
+            testbed.expectSetSucceeds("TxPower=50"); // restarts the radar detectors
         testbed.radar();
         testbed.waitSeconds(15);
         EXPECT_NE(52, testbed.channel()) << opens_again;
     }
 }
 
-// The radio covers channels 36 to 48 and 100 to 112. A 160 MHz channel is no wider, but it contains channels 52 to 64,
-// which need a CAC.
+// The radio covers 80+80 MHz: channels 36 to 48 and 100 to 112. Then the user selects 160 MHz. This is no wider, but it
+// includes channels 52 to 64, which need a CAC.
 TEST(RadarDetectors, Cover160MHzAfterTwoSegments)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\n");
@@ -716,8 +716,8 @@ TEST(Radar, BssThatFailsToOpenDisconnectsNoStationOnItsChannel)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The quietest channel is 132, which doesn't allow 80 MHz, so the band keeps its channel. A second segment was selected
-// together with channel 132, but must not be used.
+// The driver selects channel 132 and a new second segment. Channel 132 doesn't allow 80 MHz, so the band stays on
+// channel 36. It must then also keep its old second segment, because the new one may need a CAC.
 TEST(RadarDetectors, CoverAutomaticallyChosenSecondSegment)
 {
     RadarTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\nSSID=a\nWirelessMode=14\nIEEE80211H=1\n"
@@ -731,8 +731,8 @@ TEST(RadarDetectors, CoverAutomaticallyChosenSecondSegment)
     EXPECT_EQ(0, testbed.set("vn0", "AutoChannelSel=3"));
     testbed.waitSeconds(15);
     ASSERT_EQ(36, testbed.channel());
-    // This command rebuilds the beacons. The air watcher reports them if they announce the second segment that was
-    // selected together with channel 132, because the radio doesn't use that segment.
+    // This command rebuilds the beacons. They must not announce the new second segment, because the radio doesn't use
+    // it. The air watcher checks this.
     EXPECT_EQ(0, testbed.set("vn0", "DtimPeriod=2"));
     testbed.waitSeconds(1);
     EXPECT_EQ(0, testbed.set("vn0", "HtExtcha=1"));
@@ -780,7 +780,7 @@ TEST(RadarDetectors, StayOnBesideNarrowerNetwork)
     testbed.waitSeconds(15);
 }
 
-// A detector test once cancelled a channel switch that had already been announced.
+// The detector test begins while the beacons announce the channel switch after radar.
 TEST(RadarDetectors, DetectorTestDoesNotCancelChannelSwitch)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");

@@ -90,7 +90,7 @@ TEST(Radar, DetectionSwitchesChannelOrSilencesBand)
     const char *const restarts[] = {"SSID=ci", "HtTxStream=1", "RadioOn=2", "WirelessMode=8"};
     for (u32 i = 0; i < 9; i++, testbed.waitSeconds(60)) {
         EXPECT_FALSE(testbed.beaconsAfterOneSecond());
-        testbed.set("vn0", restarts[i % std::size(restarts)]); // no command may start the band earlier
+        testbed.set("vn0", restarts[i % std::size(restarts)]); // these commands must not end the silence early
     }
     testbed.waitSeconds(120);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
@@ -238,8 +238,8 @@ TEST(Radar, PendingDataStaysEncryptedAfterRefusedChannelSwitches)
         RadarTestbed testbed("BssidNum=2\nSSID=home;guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
                              "WPAPSK1=open sesame\nWPAPSK2=open sesame\nWirelessMode=14\nChannel=52\nIEEE80211H=1\n"
                              "DfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\nCountryRegionABand=2\n");
-        testbed.qchip.settings.extra_delay_us =
-            5000; // a slow chip: the data reaches it before the driver stops sending
+        // Interrupts arrive late, so the data below reaches the chip before the driver learns of the radar.
+        testbed.qchip.settings.extra_delay_us = 5000;
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
         testbed.waitSeconds(70);
         Station &phone = testbed.station("phone");
@@ -260,7 +260,7 @@ TEST(Radar, PendingDataStaysEncryptedAfterRefusedChannelSwitches)
         testbed.air.tap = nullptr;
         EXPECT_EQ(Texts{"encrypted"}, sent) << refused;
         EXPECT_TRUE(testbed.kernel.logged("the firmware did not switch to channel"));
-        testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the new channel
+        testbed.air.watcher.violations.clear(); // beacons named the new channel too early, before the radio was tuned
     }
 }
 
@@ -279,12 +279,12 @@ TEST(Radar, NoBeaconsOnClosedChannelWhileFirmwareRefusesSwitch)
         testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {});
         testbed.waitSeconds(75);
         EXPECT_TRUE(testbed.station("phone").join("guests")) << radios;
-        testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the new channel
+        testbed.air.watcher.violations.clear(); // beacons named the new channel too early, before the radio was tuned
     }
 }
 
-// The firmware refuses a channel switch, so the radio stays on the old channel. There, the network may continue only if
-// the channel needs no radar detection: its CAC was running, or ended when the band stopped.
+// The firmware refuses a channel switch, so the radio stays on channel 36 or 52. The BSS may continue on channel 36.
+// Channel 52 would need a new CAC, because the radar detectors stopped together with the band.
 TEST(Radar, RefusedChannelSwitchSilencesBandOnlyOnRadarChannel)
 {
     const struct {
@@ -313,8 +313,8 @@ TEST(Radar, RefusedChannelSwitchSilencesBandOnlyOnRadarChannel)
 }
 
 // Radar closes the second segment of an 80+80 MHz channel. The user limits the band to the first segment, which needs
-// no radar detection, but the firmware refuses to narrow the radio. A client link is open all the time, so the radio is
-// already on the BSS's channel when the band restarts.
+// no radar detection, but the firmware refuses to narrow the radio. The band must then stay silent. A client link keeps
+// the radio on the right primary channel, so the driver must also check the radio's width.
 TEST(Radar, RadioIsSilentWhileItCoversClosedSecondSegment)
 {
     RadarTestbed testbed(
@@ -352,8 +352,8 @@ TEST(Radar, NoProbeRequestsIfFirmwareRefusesChannelsDuringScan)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The chip keeps the frames that it still has for the silent band. Once, it then had no room for frames of the other
-// band.
+// After radar, the chip keeps the frames that it still has for the silent 5 GHz band. They must leave room for the
+// frames of the 2.4 GHz band.
 TEST(Radar, InterruptedStreamDoesNotBlockOtherBand)
 {
     for (const std::size_t length : {100u, 1000u}) { // the longer messages are fragmented
@@ -434,8 +434,8 @@ TEST(Radar, OtherBandKeepsSending)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The driver counts the CAC in seconds. Each command restarts the 2.4 GHz band, and each restart once began the current
-// second anew. With several commands in a row, the CAC on 5 GHz never ended.
+// The driver counts the CAC in seconds. Each command restarts the 2.4 GHz band. This must not restart the current
+// second: with several commands in a row, the CAC on 5 GHz would never end.
 TEST(Radar, CacCompletesWhileOtherBandRestarts)
 {
     TwoBandRadarTestbed testbed;
@@ -488,8 +488,8 @@ TEST(Radar, StartingBssCompletesAnnouncedChannelSwitch)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// There is radar while a BSS opens, and the firmware's reply to one command is lost. Once, the new channel then had no
-// radar detection for three seconds.
+// There is radar while a BSS opens, and the firmware's reply to one command is lost. The BSSs must not send on the new
+// channel before its CAC has ended.
 TEST(Radar, CacRunsOnNewChannelIfRadarIsDetectedWhileBssOpens)
 {
     RadarTestbed testbed("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
@@ -645,7 +645,7 @@ TEST(Radar, BandLeavesClosedChannelAfterRefusedChannelSwitches)
     EXPECT_GT(52, testbed.channel());
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
-    testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the new channel
+    testbed.air.watcher.violations.clear(); // beacons named the new channel too early, before the radio was tuned
 }
 
 // --- non-occupancy, channel selection and CAC time ------------------------------------------------------------------

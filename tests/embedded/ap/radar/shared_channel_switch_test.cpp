@@ -50,8 +50,8 @@ TEST_F(SharedChannelSwitch, StartingMainBssCompletesAnnouncedSwitch)
     EXPECT_EQ(Bytes{}, beaconElement(testbed, 1, CHANNEL_SWITCH));
 }
 
-// The firmware refuses the new channel for the first BSS, and accepts it for the second. The band once restarted
-// a second time then, which disconnected all stations again.
+// The firmware refuses the new channel for the first BSS, and accepts it for the second. The radio is then on the new
+// channel, so the band must not restart once more: this would disconnect all stations again.
 TEST_F(SharedChannelSwitch, ChannelRefusedForFirstBssDisconnectsStationsOnlyOnce)
 {
     Station &phone = testbed.station("phone");
@@ -127,8 +127,8 @@ TEST_F(SharedChannelSwitch, StartingWideBssKeepsChannelOfOtherBsses)
     EXPECT_EQ(149, testbed.channel());
 }
 
-// A BSS joins the 5 GHz band, which announces a channel switch. No beacon may announce the new channel before the radio
-// is there.
+// A BSS changes from 2.4 GHz to 5 GHz while the 5 GHz band announces a switch to channel 149. No beacon may name
+// channel 149 as the BSS's own channel before the radio is there.
 TEST(WirelessModeChange, CompletesAnnouncedSwitchOfJoinedBand)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=two;five\nCountryRegionABand=7\n"

@@ -112,7 +112,7 @@ TEST(StationMaintenance, IdleStationGetsKeepAliveFrames)
     testbed.wait(27000);
     EXPECT_EQ(3, testbed.keepAlives);
 
-    // A sleeping station gets a TIM bit in the beacon instead.
+    // For a sleeping station, the driver sets the TIM bit in the beacon, and sends no keep-alive frame.
     MAC_TABLE_ENTRY &entry = testbed.entry();
     testbed.pAd->MacTab.tr_entry[entry.wcid].PsMode = 1;
     testbed.wait(10000);
@@ -134,8 +134,8 @@ TEST(StationMaintenance, StationWithLowRssiIsDeauthenticated)
     EXPECT_EQ(1, testbed.deauths);
 }
 
-// On a card with two radios, each radio uses two of the four receive chains. Their RSSI is not always reported for the
-// same chains.
+// On a card with two radios, each radio uses two of the four receive chains. The chip reports the RSSI of these two
+// chains at their own indexes, or at the indexes 0 and 1.
 TEST(StationMaintenance, StationWithLowRssiIsDeauthenticatedOnBothBands)
 {
     Testbed testbed("BssidNum=2\nSSID1=two\nSSID2=five\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"
@@ -188,8 +188,8 @@ TEST(StationMaintenance, HeavyTrafficEnablesTxBurstUntilItEnds)
     EXPECT_EQ(usual, burst);
 }
 
-// The busy BSS sends larger aggregates, and waits longer before each transmission. The other BSS shares the transmit
-// queues, and once kept this longer wait for good.
+// While a BSS is busy, it sends larger aggregates and waits longer before each transmission. The other BSS shares its
+// transmit queues, and must not keep the longer wait after the busy BSS has closed.
 TEST(StationMaintenance, ClosingBusyBssRestoresEdcaOfOthers)
 {
     constexpr u32 longest_wait = 15, waits_of_set_0 = 0x20DA4;

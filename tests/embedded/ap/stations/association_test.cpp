@@ -97,8 +97,8 @@ TEST(Association, StatusAndRateFollowCapabilitiesAndSecurity)
     }
 }
 
-// With misspelt or contradictory security settings, the BSS was once open to any station, or even the user's own
-// devices could not join.
+// Misspelt or contradictory security settings must not open the BSS to any station. Devices that know the passphrase or
+// WEP key must be able to join.
 TEST(Association, MisspeltSecurityInProfileKeepsNetworkProtected)
 {
     for (const char *lines : {"AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // "EncryptType" is misspelt
@@ -134,7 +134,7 @@ TEST(Association, MisspeltSecurityInProfileKeepsNetworkProtected)
     }
 }
 
-// No station can use this passphrase. Since the profile contains no AuthMode, the BSS was once open.
+// No station can use such a long passphrase. The BSS must not be open instead, although the profile has no AuthMode.
 TEST(Association, TooLongPassphraseDoesNotOpenNetwork)
 {
     Testbed testbed("SSID=ci\nWPAPSK=" + std::string(65, 'x') + '\n');
@@ -279,8 +279,8 @@ TEST(Association, LostDeauthIsRetriedAtNextData)
     EXPECT_EQ(Texts{}, testbed.stack("vn0").receivedMessages());
 }
 
-// The other radio is silent after radar. A station that missed its deauthentication must still get another
-// deauthentication when it sends.
+// The 5 GHz radio is silent after radar. A station on 2.4 GHz that missed its deauthentication must still get another
+// deauthentication when it sends data.
 TEST(Association, LostDeauthIsRetriedWhileOtherRadioIsSilent)
 {
     RadarTestbed testbed(

@@ -100,8 +100,8 @@ TEST(FullStationTable, DisconnectedStationsFreeTheirEntriesAtOnce)
     testbed.qchip.data->scheduleSending();
 }
 
-// A forged deauthentication disconnects a station during a download. The next forged station then needs the entry of
-// this station, but the queued frames must not be sent unencrypted.
+// A forged deauthentication disconnects the phone while the chip still holds frames for it. A forged station must not
+// get the phone's table entry yet: without the phone's key, the chip would send these frames unencrypted.
 TEST(FullStationTable, StationKeepsKeyUntilItsFramesAreSent)
 {
     FullTableTestbed testbed(kGuests);

@@ -121,7 +121,7 @@ TEST(BeaconsOnAir, WidthIsRestoredAfterCoexistenceFallback)
     phone.action({4, 0, 72, 1, 4});
     testbed.wait(500);
     EXPECT_EQ(narrow, testbed.receivedBeacons());
-    testbed.wait(8000); // the BSS is narrow for 2 + 5 seconds, and until the next DTIM
+    testbed.wait(8000); // 40 MHz returns after Dot11BssWidthChanTranDelay (2 s) + 5 s, at the next DTIM
     EXPECT_EQ(wide, testbed.receivedBeacons());
 
     phone.action({4, 0, 72, 1, 4});
@@ -178,8 +178,8 @@ TEST(BeaconsOnAir, StationJoinsAfterLostBssInfoResponses)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-// Makes each allocation fail in turn while the interface of a BSS goes up. Either this fails, or the BSS sends beacons.
-// The interface must not be up without beacons.
+// Makes each allocation fail in turn while the interface of a BSS opens. Then either the interface stays closed, or the
+// BSS sends beacons.
 TEST(BeaconsOnAir, FailedAllocationDoesNotStopBeacons)
 {
     BeaconTestbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nHT_BW=0\nChannel=6\n");

@@ -53,7 +53,7 @@ TEST(Scan, ChannelSwitchAbortsTheScan)
     }
 }
 
-// The channels that were not measured yet would count as free.
+// A restart interrupts the channel selection. The channels that were not measured yet must not count as free.
 TEST(Scan, InterruptedAutoChannelSelectionKeepsChannel)
 {
     for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3"}) {

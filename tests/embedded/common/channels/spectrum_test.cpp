@@ -51,8 +51,8 @@ struct SpectrumMgmt : testing::Test, Testbed {
     {
         return actionFramesDuring([&] { phone.action(question); });
     }
-    // Returns four bytes of the newest power limit that the firmware received: the limit in half dBm, the band, 1 for 5
-    // GHz, and the channel. Empty: there is no new limit.
+    // Returns the power limit that the firmware received last, or nothing if there is no new limit. The four bytes are:
+    // limit in half dBm, band of the card (0 or 1), frequency band (0: 2.4 GHz, 1: 5 GHz), centre channel.
     Bytes takeLastPowerLimit()
     {
         wait(10);

@@ -26,7 +26,7 @@ TEST_F(CmmCfg, WirelessModeIsReducedToChipCapabilities)
         {"12", all, 0x3F, TRUE},
         {"12", all & ~PHY_CAP_5G, 0x0E, FALSE},
         {"14", all & ~PHY_CAP_24G, 0x31, TRUE},
-        {"2", all & ~PHY_CAP_5G, 0x3F, FALSE}, // mode 2 needs 5 GHz: no mode is left, so all are set
+        {"2", all & ~PHY_CAP_5G, 0x3F, FALSE}, // 802.11a needs 5 GHz: no mode is left, so the driver enables all modes
         {"12", PHY_CAP_24G | PHY_CAP_5G, 0x27, TRUE},
         {"15", all & ~PHY_CAP_VHT, 0x10, TRUE},
         {"16", all, 0x3F, FALSE},

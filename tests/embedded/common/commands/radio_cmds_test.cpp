@@ -51,7 +51,7 @@ TEST_F(RadioCommands, BeaconAndChipHaveTheSameSlotTime)
 {
     for (const u8 us : {9, 20, 9}) {
         EXPECT_EQ(0, set("vn0", us == 9 ? "ShortSlot=1" : "ShortSlot=0"));
-        kernel.run(2'000'000); // the driver updates both once a second
+        kernel.run(2'000'000); // the driver updates slot time and beacon once a second
         EXPECT_EQ(us, qchip.firmware->asked.bands[0].slot_time);
         const auto &frame = qchip.firmware->asked.beacons[0].frame;
         EXPECT_EQ(us == 9 ? 4 : 0, frame.at(32 + 35) & 4);

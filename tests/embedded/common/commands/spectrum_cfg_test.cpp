@@ -89,8 +89,8 @@ TEST_F(IqCaptureCommands, RawSamplesAreWrittenToAFile)
     EXPECT_EQ((Lines{98304, "0x0015fffc = 0x00000007"}), readLineCountAndLine("RBISTRawDataDump", 98303));
 }
 
-// A sample of all receive paths consists of the words at one position in three groups of memory banks. The test fills
-// position 1: the second word of banks 0, 4 and 8.
+// A sample of all four receive paths has 96 bits, in three words from different memory banks. The test fills the second
+// sample: the second word of bank 0, of bank 4 and of bank 8.
 TEST_F(IqCaptureCommands, IqSamplesAreSplitByReceiveChain)
 {
     qchip.pokeAt(0x100020, 0x80000000 | 0x3FF << 10 | 5); // receive path 0: I is -1, Q is 5

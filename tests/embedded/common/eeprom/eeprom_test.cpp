@@ -54,7 +54,7 @@ struct EepromCard : OneCard {
     }
     Bytes loadedImage() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
 
-    std::function<void()> onImageRead; // called when an open begins to read the image
+    std::function<void()> onImageRead; // called when the driver begins to read the EEPROM image
 };
 
 // Returns an image with "owner" as byte 4 of its MAC address. The address shows which image the driver has loaded: this
@@ -284,7 +284,7 @@ TEST(EepromStore, IncompleteCalibrationDataIsIgnored)
 
     EepromCard card(E2P_BIN_MODE);
     card.writeStoreFile(BIN, resized_to(flash, EEPROM_SIZE));
-    // zeros behind the first DPD bytes, as after a power failure
+    // The file contains zeros behind the DPD data, as after a power failure.
     card.writeStoreFile(CALIBRATION, resized_to(resized_to(flash, DPD), flash.size()));
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_EQ(0, card.pAd->e2p_buffer[E2P_CAL_FLAGS]);

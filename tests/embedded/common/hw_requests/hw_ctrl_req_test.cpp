@@ -115,8 +115,8 @@ TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
     }
 }
 
-// A request to delete WCID 255 clears the whole station table. The table ends with WCID 127. Requests to delete other
-// WCIDs above 127, or to add WCIDs above 128, must not reach the chip.
+// The station table has the WCIDs 0 to 127. In addition, the driver accepts requests to add WCID 128, for group frames,
+// and to delete WCID 255, which clears the whole table. Requests with other WCIDs must not reach the chip.
 TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
 {
     pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { return logChipCall("del %u ", wcid), STATUS_OK; };

@@ -72,7 +72,7 @@ struct PlaintextCounter {
     ~PlaintextCounter()
     {
         testbed.air.tap = nullptr;
-        // removes the watcher's reports, since in_clear counts the unencrypted frames
+        // in_clear counts the unencrypted frames, so the air watcher need not report them, too
         testbed.air.watcher.violations.clear();
     }
 };
@@ -443,8 +443,8 @@ TEST(StationRemoval, StationWithoutAKeyReassociatesAtOnce)
     testbed.qchip.data->scheduleSending();
 }
 
-// The recovery takes longer than the driver waits for it. If the chip kept a station's old record beside a new one, the
-// station would receive nothing after it has joined again.
+// Stations are removed while the chip recovers from an error, which takes longer than the 3 s that the driver waits. If
+// the chip kept a station's old record beside a new one, the station would receive nothing after it has joined again.
 TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
 {
     for (const bool restarts : {false, true}) {
@@ -472,8 +472,9 @@ TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
     }
 }
 
-// A removal that is still pending ends when the interfaces close. If the card was removed, closing must not wait for
-// the frames that the card still held.
+// The chip still holds a frame for a disconnected station, so the driver has not yet removed the station's record from
+// the chip. When both interfaces have closed and one opens again, this removal must be over, and the station must be
+// able to join. If the card itself is gone, closing must not wait for the frame.
 TEST(StationRemoval, CloseOrCardRemovalEndsPendingRemovals)
 {
     for (const bool vanishes : {false, true}) {

@@ -72,8 +72,8 @@ TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
     }
 }
 
-// The chip gets a connected record for each station whose port is open. If the port is closed, the record says
-// "connected" only for a station that still has to authenticate, supports WPS or uses WEP.
+// A station's record in the chip has the state "connected" if the station's port is open. With a closed port, the
+// record has this state only if the station still has to authenticate, supports WPS or uses WEP.
 TEST(WifiSys, StationRecordNeedsSecuredPortOrPendingAuthentication)
 {
     Radio radio;
@@ -203,7 +203,7 @@ TEST(WifiSys, FailedRequestsFreeTheirData)
     EXPECT_NE(0, visit("the card is gone"));
 }
 
-// The recovery takes longer than the driver waits for it when the BSS closes.
+// The BSS closes while the chip recovers from an error, which takes longer than the 3 s that the driver waits.
 TEST(WifiSys, BssClosedDuringErrorRecoveryStopsItsBeacon)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");

@@ -150,8 +150,7 @@ std::string describeRadioAndModes(Testbed &testbed)
 
 } // namespace
 
-// After each change, the radio and the driver's records have the requested values, and both stations exchange data
-// again. In the last testbed, a CSA still announces the channel switch while the command behind the comma runs.
+// After each change, radio and driver have the requested values, and both stations exchange data again.
 TEST(ApReconfiguration, CommandsSetChannelWidthAndModeOfTheRadio)
 {
     const struct {
@@ -174,6 +173,7 @@ TEST(ApReconfiguration, CommandsSetChannelWidthAndModeOfTheRadio)
           {"vn1", "HtBw=0", "11/11/20 bgn20, 149/149/20 anac20"},
           {"vn1", "HtBw=1,VhtBw=1", "11/11/20 bgn20, 149/155/80 anac80"},
           {"vn1", "WirelessMode=8,HtTxStream=1", "11/11/20 bgn20, 149/151/40 an40"}}},
+        // Here, a CSA announces each channel switch. The commands behind a comma run during this announcement.
         {"WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\n",
          {{"vn0", "Channel=149", "149/155/80 anac80, 149/155/80 anac80"},
           {"vn0", "Channel=44,VhtBw=0", "44/42/80 anac40, 44/42/80 anac80"},

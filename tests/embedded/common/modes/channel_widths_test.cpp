@@ -120,8 +120,8 @@ TEST(ChannelWidths, NextJoinUsesTheWiderChannelOfTheRootAp)
     }
 }
 
-// The link uses the width of the root access point that it joins. It must not keep the width of another root access
-// point that it found first, nor the width from a beacon before a refused authentication.
+// The link uses the width of the root access point that it joins, even if its scan has also found a narrower one. If
+// this root access point refuses the first authentication and then widens its channel, the link uses the new width.
 TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
@@ -154,7 +154,7 @@ TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
     for (const auto &[device, command] :
          {std::pair{"vn0", "HtExtcha=0"}, std::pair{"apcli0", "HtBw=0"}, std::pair{"apcli0", "HtBw=1"}}) {
         EXPECT_EQ(0, testbed.set(device, command)) << device;
-        testbed.wait(3000); // the testbed compares the beacons with the radio
+        testbed.wait(3000); // the air watcher checks that the radio covers the channel and width in the beacons
     }
     EXPECT_EQ(4, testbed.qchip.state.bands[0].central_channel);
 }
@@ -165,7 +165,7 @@ TEST(ChannelWidths, NewCountryRegionCorrectsTheSecondaryChannel)
 {
     Testbed testbed("WirelessMode=9\nCountryRegion=1\nChannel=9\nHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence);
     ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.set("vn0", "CountryRegion=0")}));
-    testbed.wait(1000); // the testbed compares the beacons with the radio
+    testbed.wait(1000); // the air watcher checks that the radio covers the channel and width in the beacons
     EXPECT_EQ(7, testbed.qchip.state.bands[0].central_channel);
 }
 
@@ -230,8 +230,8 @@ TEST(ChannelWidths, IntolerantStationIsIgnoredWithoutCoexistence)
     EXPECT_EQ(1, widthAnnouncedTo(tablet));
 }
 
-// A station requests 20 MHz for the BSSs of the band, and they narrow to this width. Meanwhile a command sets one of
-// the BSSs to 20 MHz, and with it the radio. When the station's request expires, the radio must return to 40 MHz.
+// Both BSSs of the band use 20 MHz, because a station has requested it. Meanwhile, a command configures the second BSS
+// for 20 MHz. When the station's request expires, the radio must return to 40 MHz for the first BSS.
 TEST(ChannelWidths, RadioReturnsTo40MhzWhenCoexTriggerExpires)
 {
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
@@ -244,7 +244,7 @@ TEST(ChannelWidths, RadioReturnsTo40MhzWhenCoexTriggerExpires)
     EXPECT_EQ(0, testbed.set("vn1", "HtBw=0"));
     testbed.wait(500);
     EXPECT_EQ(0, radio.bandwidth);
-    testbed.wait(10'000); // the testbed compares the beacons with the radio
+    testbed.wait(10'000); // the air watcher checks that the radio covers the channel and width in the beacons
     EXPECT_EQ(1, radio.bandwidth);
 }
 
@@ -333,7 +333,7 @@ TEST(ChannelWidths, ClosedLinkRestoresTheBssWidth)
     }
 }
 
-// A command changes the channel before the BSS has its own width again.
+// The link had narrowed the BSS. A command changes the channel before the BSS has its own width again.
 TEST(ChannelWidths, DisablingTheLinkRestoresTheBssWidth)
 {
     for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
@@ -374,9 +374,9 @@ TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
 }
 
 // --- a BSS and its stations -----------------------------------------------------------------------------------------
-// A station announces that it receives only 20 MHz, another station requests 20 MHz for the BSS, or a command narrows
-// one BSS while another BSS keeps the radio wide. From then on, data frames must not be wider. This also applies to
-// stations that joined before, and if the firmware refuses a station's new record at first.
+// Data frames to the phone must not be wider than the phone receives, or than its BSS. The width changes after the
+// phone has joined: the phone announces that it receives only 20 MHz, another station requests 20 MHz for the BSS, or a
+// command narrows this BSS while another BSS keeps the radio wide.
 TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
 {
     const struct {
@@ -403,6 +403,7 @@ TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
         ASSERT_TRUE(phone.joined() || phone.join("ci"));
         EXPECT_EQ(Widths{c.width}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
     }
+    // The phone announces a new width, and the firmware refuses the phone's new record once.
     Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\n" + kWide);
     ASSERT_TRUE(openDevicesAndJoin(testbed, {"vn0"}));
     Station &phone = testbed.station("phone");
@@ -430,8 +431,8 @@ TEST(ChannelWidths, BusyChannelKeepsA5GBssAt20Mhz)
     EXPECT_EQ(Widths{0}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
 }
 
-// Stations do not receive group frames that are wider than the BSS. Multicast streams would be lost, and if a command
-// has set their rate, ARP and DHCP would fail, too.
+// Stations do not receive group frames that are wider than the BSS, so multicast streams would be lost. After the
+// command McastPhyMode, broadcast frames have the same rate: ARP and DHCP would then fail, too.
 TEST(ChannelWidths, GroupFramesAreNoWiderThanTheirBss)
 {
     const struct {
@@ -566,7 +567,7 @@ TEST(ChannelWidths, BeaconsMatchTheRadioAfterARefusedWidth)
     testbed.wait(70'000);
     testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_DEVINFO_UPDATE, {.times = 6, .status = 1});
     EXPECT_NE(0, testbed.set("vn0", "VhtBw=3"));
-    testbed.wait(90'000); // the testbed compares the beacons with the radio
+    testbed.wait(90'000); // the air watcher checks that the radio covers the channel and width in the beacons
     testbed.qchip.firmware->refusals.clear();
 }
 

@@ -206,8 +206,8 @@ struct EachProfileKey : testing::Test {
 };
 
 struct KeyCase {
-    std::string of_5g, of_2g; // lines of the two files
-    bool of_band = false;     // true: the value belongs to a band, so a single file has "value;value"
+    std::string of_5g, of_2g; // lines of the 5 GHz file and of the 2.4 GHz file
+    bool of_band = false;     // true: the keys have a value for each band
 };
 
 } // namespace
@@ -279,6 +279,7 @@ TEST_F(EachProfileKey, MergedFilesGiveTheSettingsOfEachFile)
         {"ApCliDefaultKeyID=2\nApCliKey2Type=1\nApCliKey2Str=abcde\nApCli_Wsc4digitPinCode=1\nApCliWscScanMode=1",
          "ApCliDefaultKeyID=3\nApCliKey3Type=1\nApCliKey3Str=vwxyz\nApCliAPSDCapable=1\nApCliPMFMFPC=1"},
     };
+    // alone: the file is the card's only profile. With "twice", each key then has the same value for both bands.
     const auto file = [](Band band, const std::string &said, bool alone = false, bool twice = false) {
         std::string text = "Default\nDBDC_MODE=1\nBssidNum=2\n";
         std::istringstream lines(said);

@@ -199,7 +199,7 @@ TEST_F(Profile, MissingOrDamagedProfileFailsTheOpen)
 {
     fs::remove(path(SINGLE));
     EXPECT_NE(0, board.open("vn0"));
-    // Without the line "Default" no key is found. An open with the default settings would have no encryption.
+    // Without the line "Default", the driver finds no settings, and its default settings have no encryption.
     const std::string keys = "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n";
     for (const std::string &text :
          {keys, "default\n" + keys, keys + "DefaultKeyID=1\n", keys + "WscDefaultSSID1=home\n",

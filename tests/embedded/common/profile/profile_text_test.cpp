@@ -70,7 +70,7 @@ TEST(ProfileText, SetParameterRemovesFirstOldLineAndAppendsNewOne)
     EXPECT_EQ("refused", set("K=1\n", VSMPSetKeyParameter));
     EXPECT_STREQ("K=1\n", text);
 
-    const std::string room = "K=new\n"; // exactly as long as the room that is left
+    const std::string room = "K=new\n"; // the line that set() appends. `full` leaves exactly this much space
     std::string full = "Default\n" + std::string(PROFILE_TEXT_SIZE - 1 - 9 - room.size(), 'x') + "\n";
     EXPECT_EQ(full + room, set(full.c_str(), VSMPSetKeyParameter));
     full += "x";

@@ -12,7 +12,7 @@ struct RingMonitor : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
-// The eleventh poll in a row that finds the ring stalled reports this. Then the count starts again.
+// A monitor function returns TRUE when it finds its ring stalled for the eleventh time in a row. Then it counts anew.
 TEST_F(RingMonitor, EleventhStalledPollReportsAStall)
 {
     const struct {

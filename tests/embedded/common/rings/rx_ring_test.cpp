@@ -123,7 +123,7 @@ TEST_F(RxRing, MemoryShortageLosesFramesButNoTokens)
     EXPECT_EQ(2u, pending) << "go on: no interrupt tells of the others";
     EXPECT_EQ(frameInRxBuffer(makeRxBuffer(100)), readNextFrame());
 
-    // the new buffer can be allocated, but not the packet for the filled one
+    // The driver gets memory for a new buffer in the ring, but not for the packet of the received frame.
     board.kernel.faults.allocation = 2;
     EXPECT_EQ(Bytes{}, readNextFrame());
     for (u32 n = 1; n < 8; n++) { // the n-th allocation for a long frame fails

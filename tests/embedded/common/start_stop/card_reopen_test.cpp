@@ -176,8 +176,8 @@ TEST(CardReopen, LinkRemovedFromTheProfileDoesNotOpen)
     EXPECT_NE(0, testbed.open("apcli1"));
 }
 
-// When the card's MAC address changes, the link's address changes, too. A root access point may admit the link by this
-// address, and another card may now have the old address.
+// When the card's MAC address changes, the client link's address must change, too. The root access point may admit only
+// the new address, and another card may now use the old one.
 TEST(CardReopen, LinkAddressFollowsTheCardAddress)
 {
     Testbed testbed("");

@@ -29,8 +29,8 @@ struct CmdQueue : testing::Test {
 
 using Lines = std::vector<std::string>;
 
-// Any context can queue a command, also an interrupt handler. The command thread runs all commands in order. Numbers
-// without a handler are only logged, so the test needs no other layer.
+// Any context can queue a command, also an interrupt handler. The command thread runs all commands in order. Most
+// command numbers in this test have no handler, so the thread only logs them.
 TEST_F(CmdQueue, CommandsFromAnyContextRunInOrderInTheThread)
 {
     ASSERT_EQ(0, VsmpMgmtTaskInit(pAd));
@@ -57,8 +57,8 @@ TEST_F(CmdQueue, CommandsFromAnyContextRunInOrderInTheThread)
     EXPECT_EQ(0u, pAd->CmdQ.size);
 }
 
-// Other layers queue commands with data from events. Commands with too little data, or for a link that does not exist,
-// must not reach a handler's tables.
+// The data of a command may come from a firmware event. If it is too short, or names a link that does not exist, the
+// command is dropped. Otherwise its handler would read behind the data or behind a table.
 TEST_F(CmdQueue, UnknownOrShortCommandIsLoggedAndDropped)
 {
     VSInitializeCmdQ(&pAd->CmdQ);

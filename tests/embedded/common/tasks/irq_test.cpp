@@ -63,15 +63,15 @@ TEST_F(Irq, RingInterruptIsUnmaskedAfterItsTasklet)
     EXPECT_TRUE(kernel.logged("-->rx_done_tasklet():"));
 }
 
-// Before the start, the handler refuses all interrupts. During a halt, it accepts only INT_MAC_3, INT_RX_0, INT_RX_1
-// and INT_CTRL_2. If it refuses an interrupt, it must still enable the pre-TBTT group again, or beacons would not be
-// updated any more. It must also clear bRegAccessBlocked: otherwise it can't acknowledge the source, and the line would
-// stay raised for good.
+// Before the driver has started, the interrupt handler ignores all interrupts. While the driver stops, the handler
+// accepts only INT_MAC_3, INT_RX_0, INT_RX_1 and INT_CTRL_2. Even if it ignores an interrupt, it must restore
+// MAC_ENABLE_3: without pre-TBTT interrupts, beacons are not updated. It must also clear bRegAccessBlocked: otherwise
+// it can't acknowledge the interrupt, and the line stays raised.
 TEST_F(Irq, RefusedInterruptIsAcknowledgedAndKeepsPreTbttEnabled)
 {
     const struct {
         u32 flags, source;
-        u32 served; // sources that int_pending contains afterwards
+        u32 served; // sources that the handler has marked in int_pending
         bool blocked = false;
     } cases[] = {
         {0, INT_MAC_3 | INT_RX_0, 0},
@@ -150,7 +150,7 @@ TEST_F(Irq, InterruptMaskDuringHaltAndRecoveryDependsOnItsSource)
                 pAd->Flags |= fVSMP_ADAPTER_HALT_IN_PROGRESS;
             kern::local_bh_enable();
 
-            // A tasklet that refuses leaves its source masked in the chip, and marked in int_pending.
+            // A tasklet that refuses to run leaves its source masked in the chip, and marked in int_pending.
             const bool refused = recovery ? c.recovery : c.halt;
             EXPECT_EQ(refused ? 0 : c.source, chipInterruptMask() & c.source) << std::hex << c.source;
             EXPECT_EQ(refused ? c.source : 0, pAd->int_pending);

@@ -19,7 +19,7 @@ TEST(MlmePeriodic, CacTakesItsFullTimeAndNeverEndsInNonOccupancy)
         &pAd->Mlme.DfsMachine, pAd->Mlme.ActFunc, DFS_ST_NUM, DFS_MSG_NUM,
         [](VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem) { cac_end_messages += elem->MsgType == DFS_MSG_CAC_END_UPDATE; }, 0,
         0);
-    pAd->RateAdaptInterval = 50; // ms; the periodic timer runs only every 100 ms
+    pAd->RateAdaptInterval = 50; // ms; a value below the periodic timer's 100 ms must not cause a division by 0
     CHANNEL_ENTRY *channel = pAd->ChannelList;
     while (channel->Channel != 52)
         ASSERT_LT(++channel, pAd->ChannelList + pAd->ChannelListNum);

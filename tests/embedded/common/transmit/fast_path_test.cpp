@@ -371,7 +371,7 @@ TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
     EXPECT_EQ(200u, board.station.OneSecTxBytes);
 }
 
-// The same burst on a whole board, where the driver handles its own interrupts.
+// The burst is longer than the TX ring, so the driver's interrupt handlers have to free slots and continue the burst.
 TEST(FastPathOnABoard, BurstLongerThanTheRingIsSentCompletely)
 {
     Board board;

@@ -378,8 +378,8 @@ TEST(WpsRegistrar, LanRegistrarGetsNoSettingsOfHiddenNetwork)
     EXPECT_FALSE(laptop.learned);
 }
 
-// In M1 the access point requests its PIN from a registrar. It must do so during a push-button window, and after a
-// station has used one.
+// M1 tells a registrar that it needs the access point's PIN. M1 must say so even during a push-button window, and after
+// a station has tried to join by push button.
 TEST(WpsRegistrar, M1RequestsPinDespitePushButton)
 {
     for (const bool is_pushed : {true, false}) {
@@ -528,8 +528,8 @@ TEST(WpsRegistrar, ExternalRegistrarContinuesWhenAStationJoins)
     testbed.air.tap = nullptr;
 }
 
-// An external registrar has received M1, and its user still has to type the access point's PIN. Meanwhile, a WPS window
-// ends, or the access point restarts. Or another registrar has fallen silent, and a station waits.
+// An external registrar has received M1, but its user types the access point's PIN only after a while. The registrar
+// must then be able to continue, even after one of the events below.
 TEST(WpsRegistrar, ExternalRegistrarContinuesAfterPause)
 {
     const struct {
@@ -538,6 +538,7 @@ TEST(WpsRegistrar, ExternalRegistrarContinuesAfterPause)
     } cases[] = {
         {"a window ends", [](WpsTestbed &testbed, WpsDaemon &) { testbed.wait(121'000); }},
         {"restart", [](WpsTestbed &testbed, WpsDaemon &) { testbed.runSetCommands({"Channel=6"}); }},
+        // another registrar begins an exchange and falls silent, and a phone waits for a registrar
         {"another registrar",
          [](WpsTestbed &testbed, WpsDaemon &daemon) {
              WpsPeer silent(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());

@@ -267,9 +267,9 @@ TEST_F(WpsExchange, MessagesOfOtherStationsAreIgnored)
 TEST_F(WpsExchange, RegistrarMessagesFromEnrolleeAreIgnored)
 {
     const struct {
-        const char *in_front_of, *type, *pin;
+        const char *in_front_of, *type, *pin; // type: "05" is M2, "06" is M2D
         bool finishes;
-    } cases[] = {{"its M3", "05", PIN, true}, {"its NACK", "06", "99995670", false}}; // M2 and M2D
+    } cases[] = {{"its M3", "05", PIN, true}, {"its NACK", "06", "99995670", false}};
     Station &phone = station("phone");
     for (const auto &c : cases) {
         bool is_sent = false;
@@ -291,8 +291,8 @@ TEST_F(WpsExchange, RegistrarMessagesFromEnrolleeAreIgnored)
     }
 }
 
-// During an exchange, a command initializes the device information of the BSS. A success on the other band does the
-// same. M5 is lost, so the access point has to send M4 again.
+// During a WPS exchange, the command WscV2Support=0 calls WscInit() for the BSS. A successful exchange on the other
+// band may do so, too. M5 is lost, and the access point must still send M4 again.
 TEST_F(WpsExchange, SettingChangeDoesNotStopRetransmission)
 {
     startWpsPin();

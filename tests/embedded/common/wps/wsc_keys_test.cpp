@@ -10,7 +10,7 @@
 
 namespace {
 
-struct Bn { // a number of libcrypto, which computes the expected results
+struct Bn { // a BIGNUM of libcrypto, which computes the expected results
     BIGNUM *number;
     explicit Bn(const Bytes &bytes) : number(BN_bin2bn(bytes.data(), int(bytes.size()), nullptr)) {}
     Bn(const Bn &) = delete;
@@ -64,7 +64,7 @@ TEST(WscKeys, DiffieHellmanPowersMatchLibcrypto)
             u8 out[WSC_PUBLIC_KEY_LEN];
             u32 len = sizeof out;
             ASSERT_TRUE(DH_SecretKey_Generate(board.pAd, base, dh_group_prime(), exponent, out, &len));
-            // Results may be shorter than the modulus: 2^1536 leaves a remainder with eight bytes less.
+            // A result may be shorter than the modulus, which has 192 bytes: 2^1536 leaves a remainder of 184 bytes.
             EXPECT_EQ(libcrypto_mod_exp(base, exponent), Bytes(out, out + len));
         }
 }

@@ -328,8 +328,8 @@ TEST(WpsLink, StationsOnBothBandsStayConnectedDuringWps)
     }
 }
 
-// With ApCliWscScanMode=1, the link scans a few channels at a time, while a site survey runs on 5 GHz. The survey must
-// not continue with the link's scan: 2.4 GHz would then never return to its own channel.
+// A site survey runs on 5 GHz when the 5 GHz link begins WPS with ApCliWscScanMode=1, which scans in steps with pauses.
+// The survey must not become such a partial scan: 2.4 GHz would then never return to its own channel.
 TEST(WpsLink, ScanDoesNotDisturbOtherBand)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n");
@@ -469,8 +469,9 @@ TEST(WpsLink, ClosingLinkDuringWpsReturnsBandToOwnChannel)
     }
 }
 
-// The link goes down while the band is on the channel of the other network. A factory test starts before the band has
-// returned to its own channel, and takes long to start.
+// The link closes during WPS, while its band is on the channel of the access point "other". A factory test begins
+// before the band has returned to its own channel. ATESTART takes seconds, because the firmware leaves one command
+// unanswered.
 TEST(WpsLink, BandReturnsToOwnChannelAfterFactoryTest)
 {
     SecondRootApTestbed testbed("", 44);
@@ -773,7 +774,7 @@ TEST(WpsLink, NewCredentialSurvivesModuleReload)
     }
 }
 
-// WPS configures the link of one band. The link of the other band stays in its network, and its band on its channel.
+// WPS configures the link of one band. The link of the other band must stay in its network, and on its channel.
 TEST(WpsLink, OtherBandsLinkKeepsItsNetwork)
 {
     const std::string home = "ApCliEnable=1\nApCliSsid=home\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"

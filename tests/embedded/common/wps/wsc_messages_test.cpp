@@ -106,7 +106,8 @@ TEST_F(WscMessages, ForgedMessageIsRefusedAtEachStep)
         WSC_PARSER parse;
         bool by_enrollee;
         struct {
-            // broken: attribute with a wrong byte in its value, or LAST_BYTE of the message; lacks: removed attribute
+            // broken: attribute that gets a wrong byte. With LAST_BYTE, the last byte of the message is wrong instead.
+            // lacks: attribute that is removed
             u16 broken, lacks;
             u32 error;
         } wrong[3];

@@ -65,8 +65,8 @@ TEST(WpsPeerSelection, AbsentAuthorizedStationDoesNotBlockOthers)
     EXPECT_TRUE(sta.finished);
 }
 
-// A station joins by push button. The external registrar names a station that it waits for, before or during this
-// exchange, and must not interrupt it. M3 is lost once, so that the exchange lasts long enough.
+// A station joins by push button. Before or during its WPS exchange, an external registrar announces that it waits for
+// another station. The exchange must continue. M3 is lost once, so that the exchange lasts long enough.
 TEST(WpsPeerSelection, ExternalRegistrarDoesNotInterruptPbcExchange)
 {
     for (const bool has_begun : {false, true}) {
@@ -86,7 +86,7 @@ TEST(WpsPeerSelection, ExternalRegistrarDoesNotInterruptPbcExchange)
 }
 
 // During a WPS exchange, an external registrar sends its identity, or a message for a station that has left. The
-// exchange must continue. M5 is lost once, so that it lasts long enough.
+// exchange must continue. M5 is lost once, so that the exchange lasts long enough.
 TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
 {
     const Bytes nonces = parseHex("10 1A 00 10") + Bytes(16, 0x77) + parseHex("10 39 00 10") + Bytes(16, 0x78);
@@ -108,8 +108,8 @@ TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
     }
 }
 
-// A registrar on the network has the access point's M1, but answers it only while the messages of a station are relayed
-// to the registrar. The relayed exchange must continue.
+// The access point has sent its own M1 to an external registrar. The registrar answers this M1 late: a station has
+// begun an exchange, which the access point relays to the registrar. The relayed exchange must continue.
 TEST(WpsPeerSelection, LateAnswerToOwnM1DoesNotEndRelayedExchange)
 {
     for (const u8 message : {5, 6}) { // M2, M2D
@@ -187,9 +187,10 @@ TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
 }
 
 // --- how an exchange ends --------------------------------------------------------------------------------------------
-// An exchange may end in many ways, after each message. The station is then disconnected, and the next one can begin.
-// If a PIN was disclosed to a station that has not proved it, the PIN is refused from then on. If the station has
-// received the settings, the network keeps the key that was sent to it.
+// An exchange may end in many ways, after M4, M6 or M8. The station is then disconnected, and the next one can begin.
+// M4 and M6 each disclose half of the PIN. If the exchange ends after M6, before M7 proves that the station knew the
+// PIN, the PIN is refused from then on. After M8, the network keeps the key that was sent to the station, unless the
+// station answers with a NACK.
 struct End {
     const char *name;
     void (*happens)(WpsTestbed &, Station &sta);
@@ -324,7 +325,7 @@ TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
     }
 }
 
-// A phone that searched for a registrar by push button reserves the access point's button for two minutes, not longer.
+// A phone's search by push button keeps external registrars from using the push button, but only for two minutes.
 TEST(WpsPeerSelection, ExternalRegistrarMayUsePushButtonTwoMinutesAfterPhone)
 {
     WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));
@@ -375,12 +376,12 @@ TEST(WpsPeerSelection, BeaconAnnouncesWindowDespiteLockOrSilentStation)
     }
 }
 
-// An external registrar waits for a station by push button, and the beacon must announce this. Another registrar that
-// falls silent must not end the announcement. In the first three cases, the other registrar is a station, and the
-// external registrar begins to wait before, during or after the station's WPS exchange. In the last case, the other
-// registrar is a second external registrar.
+// While an external registrar waits for a station with a pushed button, the beacon must announce the registrar. Another
+// registrar, which begins an exchange and falls silent, must not end this announcement.
 TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
 {
+    // In the first three cases, the other registrar is a station, and the external registrar begins to wait before,
+    // during or after the station's WPS exchange. With BESIDE_ANOTHER, both are external registrars.
     enum { BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER };
     for (const int when : {BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER}) {
         SCOPED_TRACE(when);

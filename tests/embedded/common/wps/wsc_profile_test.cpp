@@ -277,8 +277,8 @@ TEST(WpsProfile, NewSettingsMakeEmptyProfileValid)
     EXPECT_STREQ("new", testbed.bss(0).Ssid);
 }
 
-// If the new text is shorter than the file, the driver fills the rest with newlines. It must not keep these empty lines
-// as text the next time, or the file would grow.
+// If the new profile is shorter than the old one, the driver fills the rest of the file with newlines. The next write
+// must not keep these newlines as text, or the file would grow each time.
 TEST(WpsProfile, RepeatedWpsDoesNotGrowProfile)
 {
     WpsProfileTestbed testbed("SSID=ci\n");
@@ -311,8 +311,9 @@ TEST(WpsProfile, WepKeysOfAllNetworksSurviveRestart)
     EXPECT_EQ('c', testbed.sec(1).WepKey[0].Key[0]);
 }
 
-// The registrar chooses the SSID. It must not be able to add other keys to the profile with it. The other settings are
-// saved even if the SSID is invalid: otherwise a new device would have no encryption again after the next start.
+// A registrar chooses the new SSID. An SSID with a ";" or a control character is not saved, because it could add other
+// settings to the profile. The passphrase is saved even then: otherwise a new access point would have no encryption
+// again after the next start.
 TEST(WpsProfile, InvalidSsidIsOmittedButPassphraseIsSaved)
 {
     const std::string before = "# Default\nBssidNum=2\nSSID=a;b\n";
@@ -339,7 +340,7 @@ TEST(WpsProfile, NewNetworkIsWrittenToProfileOfItsBand)
     std::ofstream(path("5")) << "Default\nBssidNum=2\nSSID=five;guests\nDBDC_MODE=1\nWirelessMode=14\n";
     std::ofstream(path("2")) << "Default\nBssidNum=2\nSSID=two;more\nDBDC_MODE=1\nWirelessMode=9\n";
     ASSERT_EQ(0, testbed.open("vn0"));
-    // one BSS on each band; the second one changes before the profile is written for the first one
+    // BSS 1 is on 5 GHz, BSS 3 on 2.4 GHz. BSS 3 changes before the driver has written the profile of BSS 1.
     for (const u8 changed : {1, 3}) {
         WSC_CTRL &wsc = testbed.pAd->ApCfg.MBSSID[changed].WscControl;
         const WSC_CREDENTIAL credential = make_credential("new", 0x20, 8, "new passphrase");

@@ -1,5 +1,5 @@
-// A stranger without PIN and password sends WPS messages in any order. He must neither learn a PIN or the network's
-// key, nor change anything for the user.
+// An attacker without PIN and passphrase sends WPS messages in any order. The attacker must neither learn a PIN or the
+// network's key, nor change anything for the user.
 #include "tests/fixtures/wps_daemon.h"
 #include "tests/fixtures/wps_testbed.h"
 #include "tests/sweep/sweep.h"
@@ -11,7 +11,7 @@ namespace {
 
 using air::WpsPeer;
 
-// What the stranger sends. A message type alone stands for a short message with nonces of zeros.
+// What the attacker sends. A message type without a flag is a short message, with only the type and nonces of zeros.
 enum Step : u32 {
     M1 = 4,
     M2,
@@ -32,9 +32,9 @@ enum Step : u32 {
     EAP_FAILURE,
     FRAGMENT_ACK,
     UNKNOWN = 0x77,
-    WRONG_NONCE = 0x100,         // the short message has other nonces
-    FORGED = 0x200,              // the message is complete, and has the keys of the exchange
-    WRONG_AUTHENTICATOR = 0x400, // a forged message doesn't respond to the last message of the access point
+    WRONG_NONCE = 0x100,         // flag: nonces of WRONG_NONCE_BYTE instead of zeros
+    FORGED = 0x200,              // flag: a complete message, with all keys that the attacker has learned
+    WRONG_AUTHENTICATOR = 0x400, // flag, only with FORGED: the authenticator is wrong
     BEGIN = 0x800,               // EAPOL-Start
     AS_ENROLLEE,                 // EAP identities
     AS_REGISTRAR,
@@ -65,8 +65,9 @@ struct Stranger final : air::Supplicant {
             identity_request = frame;
         else if (frame.size() > op_code_at && frame[op_code_at] == 1) // WSC_START
             last_frame = frame;
+        // Ignores retransmissions, and messages that the access point only relays: the test's daemon has sent them.
         if (type < M1 || type == M2D || type > M8 || messageOf(frame) == messageOf(last_frame) ||
-            WpsTestbed::contains(frame, Bytes(16, WRONG_NONCE_BYTE))) // relayed from the daemon
+            WpsTestbed::contains(frame, Bytes(16, WRONG_NONCE_BYTE)))
             return;
         last_frame = frame;
         heard.push_back(type);
@@ -154,8 +155,8 @@ struct StrangerTestbed : WpsTestbed {
         wait(15);
     }
 
-    // Returns what the stranger has reached, or an empty text. After M4, he may have guessed the PIN of the window, so
-    // the window may end.
+    // Returns the damage that the attacker has done, or an empty text. Once the access point has sent M4, it may close
+    // the WPS window: the attacker may have tried to guess the PIN.
     std::string findDamage(bool is_window_open) const
     {
         static constexpr std::array<u8, 13> predecessors{0, 0, 0, 0, 0, 0, 0, M1, M2, M3, M4, M5, M6};
@@ -221,9 +222,9 @@ TEST(WpsStranger, AttackReachesNothing)
     }
 }
 
-// The user pushes the access point's button, and then that of a phone. Meanwhile, the stranger has used the push
-// button, but claimed to use a PIN. The phone must not be admitted as if it were the only station, so that the user
-// notices.
+// The user pushes the access point's button, and then the phone's. In between, an attacker joins by push button, but
+// claims in M1 to use a PIN. The attacker must still count as a second station. The phone is then refused, so that the
+// user notices the attack.
 TEST(WpsStranger, StationThatClaimsPinCountsForPbcOverlap)
 {
     StrangerTestbed testbed(PBC_WINDOW);
@@ -234,7 +235,7 @@ TEST(WpsStranger, StationThatClaimsPinCountsForPbcOverlap)
     EXPECT_FALSE(testbed.runWpsEnrollee("phone", "").learned);
 }
 
-// The user opens a push button window with two commands. Between them, the stranger sends M2 as a registrar.
+// The user opens a push button window with two commands. Between them, an attacker sends M2 as a registrar.
 TEST(WpsStranger, PushButtonWindowOpensDespiteM2BetweenCommands)
 {
     StrangerTestbed testbed(NO_WINDOW);
@@ -245,7 +246,7 @@ TEST(WpsStranger, PushButtonWindowOpensDespiteM2BetweenCommands)
     EXPECT_TRUE(testbed.runWpsEnrollee("phone", "").learned);
 }
 
-// The stranger has received M4 when the user replaces the PIN, or changes to the push button. The stranger must not
+// An attacker has received M4 when the user replaces the PIN, or changes to the push button. The attacker must not
 // learn the rest of the old PIN, and the new window must open.
 TEST(WpsStranger, ExchangeEndsWhenUserChangesPinOrMethod)
 {
@@ -255,7 +256,7 @@ TEST(WpsStranger, ExchangeEndsWhenUserChangesPinOrMethod)
     for (const auto &c : cases) {
         SCOPED_TRACE(c.command);
         StrangerTestbed testbed(PIN_WINDOW);
-        testbed.mind->enrollee.pin = WpsTestbed::PIN; // he knows the first half from an earlier M4
+        testbed.mind->enrollee.pin = WpsTestbed::PIN; // an earlier M4 has disclosed the first half of this PIN
         testbed.openWindow();
         for (const u32 step : {AS_ENROLLEE, ANSWER, ANSWER})
             testbed.takeStep(step);
@@ -268,8 +269,8 @@ TEST(WpsStranger, ExchangeEndsWhenUserChangesPinOrMethod)
     }
 }
 
-// The stranger has learned the PIN of a printer from M4 and M6. Later, the user's laptop reads the settings of the
-// network.
+// An attacker has learned the PIN of a printer from M4 and M6. The driver must refuse this PIN even after the user's
+// laptop has read the settings of the network.
 TEST(WpsStranger, DisclosedPinIsRefusedAfterRegistrarHasReadSettings)
 {
     WpsTestbed testbed;
@@ -279,8 +280,8 @@ TEST(WpsStranger, DisclosedPinIsRefusedAfterRegistrarHasReadSettings)
     EXPECT_NE(0, testbed.set("vn0", std::string("WscPinCode=") + WpsTestbed::PIN));
 }
 
-// The user has selected an external registrar. Its M8 for a phone arrives only after the stranger has taken the phone's
-// place. The stranger's DONE must not end the announcement of the registrar, or report success.
+// An external registrar sends M8 for a phone, but an attacker has already begun the next exchange. When the attacker
+// sends DONE, the driver must not report success, and beacons must still announce the registrar.
 TEST(WpsStranger, LateM8OfExternalRegistrarIsNotRelayed)
 {
     StrangerTestbed testbed(NO_WINDOW);
@@ -318,7 +319,7 @@ static void runRandomAttack(u64 seed)
                                  FORGED | WRONG_AUTHENTICATOR | choose({M2, M3}), PAUSE});
         testbed.takeStep(step);
         trace << " " << step;
-        // A registrar on the network has no PIN either. It doesn't send M8, which would admit the stranger.
+        // A registrar on the network, which knows no PIN, also sends messages, but not M8: M8 would admit the attacker.
         if (dice() % 8 == 0 && type != M8) {
             const bool begins = dice() % 3 == 0;
             const u32 message = type | (dice() % 2 ? u32(WRONG_NONCE) : 0);

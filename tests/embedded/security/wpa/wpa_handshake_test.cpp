@@ -129,8 +129,8 @@ TEST(WpaHandshake, StationExchangesDataOnlyAfterHandshake)
     }
 }
 
-// The station uses a later EAPOL version than the driver. In message 2, it puts a vendor element in front of the RSN
-// element of its association request.
+// The station uses a later EAPOL version than the driver. Its message 2 repeats the RSN element of the association
+// request, but with a vendor element in front.
 TEST(WpaHandshake, StationWithVendorElementAndLaterEapolVersionJoins)
 {
     WpaTestbed home(kWpa2);
@@ -232,8 +232,8 @@ TEST(WpaHandshake, SucceedsDespiteLostOrDuplicateMessage)
             }
 }
 
-// Only the access point may send message 1. If the driver accepted it from a station, the station could determine its
-// keys.
+// Only the access point may send message 1. If the driver accepted message 1 from a station, the station could replace
+// the access point's nonce, from which the keys are derived.
 TEST(WpaHandshake, Message1FromStationIsIgnored)
 {
     WpaTestbed home(kWpa2);
@@ -371,7 +371,7 @@ TEST(WpaHandshake, NewAssociationCancelsPendingGroupKeyAndFrames)
         air::buildEthernetFrame(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(900)));
     home.kernel.send(
         "vn0", air::buildEthernetFrame(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(90)));
-    phone.sendRawFrame(request); // the chip still has the second frame
+    phone.sendRawFrame(request); // the chip has not sent the short frame yet
     home.wait(30);
     flags_clear(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     // if frames for the phone were still queued, the driver would now send them unencrypted
