@@ -1,7 +1,6 @@
 // Updates the profile file when WPS has changed the settings of a BSS or client link. Replaces the values of this BSS
 // or link, and keeps all others.
 #include "ql_wifi/embedded/common/profile/profile_file.h"
-#include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/profile/profile_merge.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
